@@ -39,10 +39,8 @@ struct TerminEingabe {
   std::optional<std::string> formular;   // stays the same when it is saved again: nothing is done twice
   bool puenktlich = false;               // reminds exactly at its time; only for a new appointment
   bool abDann = false;                   // of a series: its dates before the new beginning stay as they are
-  bool fremdes = false;                  // it comes from a message, or something was pasted into it
-  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular,
-         fremdes)
-  DEFAULTED(teilnehmer, fremdes)
+  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular)
+  DEFAULTED(teilnehmer)
 };
 
 struct Terminzeiten {
@@ -118,9 +116,8 @@ struct NotizEingabe {
   std::optional<std::string> ordner;    // only for a new note
   std::optional<Notizblick> vorher;     // the stored note that this one grew from; none: as it is by now
   std::optional<std::string> formular;  // as in TerminEingabe
-  bool fremdes = false;                 // likewise
-  FIELDS(id, titel, text, html, nurLokal, ordner, vorher, formular, fremdes)
-  DEFAULTED(html, nurLokal, fremdes)
+  FIELDS(id, titel, text, html, nurLokal, ordner, vorher, formular)
+  DEFAULTED(html, nurLokal)
 };
 
 }  // namespace tamrek_app

@@ -59,7 +59,6 @@ struct Auftrag {
   int64_t nachricht = 0;       // … as a message of the conversation
   bool eingefuegt = false;     // he has pasted something into it, which may be anybody's words
   bool vorgeschlagen = false;  // he clicked on a sentence that an answer offered
-  bool fremdes = false;        // others may have written it, or what its answers rest on
   std::string postfach;        // that he had before him
   base::Json kontext;          // the mail that he asks about
   // ---- from elsewhere
@@ -85,7 +84,7 @@ struct Auftrag {
   base::Json erinnerungsTreffer;
   std::optional<std::string> anbindungenStand;
 
-  FIELDS(text, nachricht, eingefuegt, vorgeschlagen, fremdes, postfach, kontext, ereignisse, anlass, aktion,
+  FIELDS(text, nachricht, eingefuegt, vorgeschlagen, postfach, kontext, ereignisse, anlass, aktion,
          neu, teilVon, dialog, ausstehend, unveraendert, bereitMs, stillstand, formatversuche,
          gedaechtnisversuche, lernversuche, netzversuche, serverversuche, gestolpert, gewichen,
          kompressionVersucht, bereinigt, modellantworten, gedaechtnisRevision, erinnerungsTreffer,

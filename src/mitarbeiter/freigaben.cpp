@@ -174,26 +174,7 @@ Result<int64_t> Speicher::aktion_beginnen(int64_t arbeit, std::string_view werkz
 
 Result<void> Speicher::aktion_ende(int64_t aktion, Aktionsstand status, const Json& ergebnis) {
   TRY(db_->run("UPDATE aktionen SET status=?,ergebnis=? WHERE id=?", status, ergebnis.write(), aktion));
-  // For as long as the entry is there, whatever becomes of the job.
-  const std::string kennung = ergebnis["kennung"].text_or();
-  if (status != Aktionsstand::erledigt || kennung.empty()) return {};
-  const auto konto =
-      TRY(db_->first<std::string>("SELECT coalesce(json_extract(a.argumente,'$.konto'),'') FROM aktionen a "
-                                  "JOIN arbeit b ON b.id=a.arbeit "
-                                  "WHERE a.id=? AND CASE WHEN json_valid(b.inhalt) THEN b.art<>'chat' OR "
-                                  "json_extract(b.inhalt,'$.fremdes') "
-                                  "ELSE 1 END",
-                                  aktion));
-  return konto ? fremde_worte(*konto, kennung) : Result<void>();
-}
-
-Result<void> Speicher::fremde_worte(const std::string& konto, const std::string& kennung) {
-  TRY(db_->run("INSERT OR IGNORE INTO fremde_worte VALUES (?,?)", konto, kennung));
   return {};
-}
-
-Result<std::string> Speicher::mit_fremden_worten() {
-  return db_->one<std::string>("SELECT json_group_array(json_array(konto,kennung)) FROM fremde_worte");
 }
 
 Result<std::vector<Aktion>> Speicher::aktionen(int64_t gespraech, bool nebenher) {
@@ -430,7 +411,6 @@ Result<void> Speicher::beantworten(const Eingabe& eingabe, int64_t frage, int64_
                   .nachricht = frage,
                   .eingefuegt = eingabe.eingefuegt,
                   .vorgeschlagen = eingabe.vorgeschlagen,
-                  .fremdes = eingabe.eingefuegt,
                   .postfach = eingabe.postfach.value_or(""),
                   .kontext = eingabe.kontext.value_or(Json())},
                  now, frage);

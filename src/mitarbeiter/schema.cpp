@@ -48,21 +48,13 @@ Result<void> angleichen(Datenbank& db) {
   return {};
 }
 
-// What earlier builds called otherwise, kept elsewhere or didn't know. Those that have not noted whose words
-// a job has read may have shown it anybody's.
+// What earlier builds called otherwise, kept elsewhere or didn't know.
 constexpr const char* nachholen = R"(
   UPDATE arbeit SET frage=coalesce(json_extract(inhalt,'$.frage'),json_extract(inhalt,'$.nachricht'),0)
     WHERE frage=0 AND json_valid(inhalt);
   UPDATE arbeit SET inhalt=json_set(inhalt,'$.eingefuegt',json('true'))
     WHERE CASE WHEN json_valid(inhalt) THEN json_type(inhalt,'$.eigenes') END='text';
-  UPDATE arbeit SET inhalt=json_set(inhalt,'$.fremdes',json('true'))
-    WHERE instr(inhalt,'"werkzeug":') AND CASE WHEN json_valid(inhalt) THEN json_type(inhalt,'$.fremdes') IS NULL END;
-  UPDATE aktionen SET status='versendet',ergebnis=NULL WHERE status='laeuft' AND ergebnis='"wiederholbar"';
-  INSERT OR IGNORE INTO fremde_worte
-    SELECT coalesce(json_extract(a.argumente,'$.konto'),''),json_extract(a.ergebnis,'$.kennung') FROM aktionen a
-    JOIN arbeit b ON b.id=a.arbeit WHERE a.status='erledigt' AND CASE WHEN json_valid(a.argumente) AND
-    json_valid(a.ergebnis) AND json_valid(b.inhalt) THEN json_extract(a.ergebnis,'$.kennung')>'' AND
-    (b.art<>'chat' OR json_extract(b.inhalt,'$.fremdes')) END)";
+  UPDATE aktionen SET status='versendet',ergebnis=NULL WHERE status='laeuft' AND ergebnis='"wiederholbar"')";
 
 // Once each kind of memory was counted from one; see NEUES_GEMERKTES.
 constexpr const char* gemeinsam_zaehlen = R"(
@@ -85,8 +77,9 @@ Result<void> schema_einrichten(Datenbank& db) {
   if (damals < fassung) TRY(angleichen(db));
   TRY(db.script(schema));
   if (damals < 3) TRY(db.script(nachholen));
-  if (damals < fassung)
-    TRY(db.script(gemeinsam_zaehlen + ("; PRAGMA user_version = " + std::to_string(fassung))));
+  if (damals < 4) TRY(db.script(gemeinsam_zaehlen));
+  if (damals < fassung)  // which entries held words of others once decided whether the user was asked
+    TRY(db.script("DROP TABLE IF EXISTS fremde_worte; PRAGMA user_version = " + std::to_string(fassung)));
   if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='gedaechtnisIndex1')"))) return {};
   TRY(db.script(suche_neu));
   return db.run("INSERT INTO meta VALUES('gedaechtnisIndex1','1')");

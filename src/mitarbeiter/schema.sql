@@ -22,9 +22,6 @@ CREATE TABLE IF NOT EXISTS wissen(
 -- What the assistant has seen or made itself, so that it is no event again.
 CREATE TABLE IF NOT EXISTS gesehen(
   art TEXT NOT NULL, konto TEXT NOT NULL, id TEXT NOT NULL, PRIMARY KEY(art, konto, id));
--- Entries that hold words of others: the assistant had read some when it wrote them, or another program did.
-CREATE TABLE IF NOT EXISTS fremde_worte(
-  konto TEXT NOT NULL, kennung TEXT NOT NULL, PRIMARY KEY(konto, kennung));
 CREATE TABLE IF NOT EXISTS arbeit(
   id INTEGER PRIMARY KEY,
   art TEXT NOT NULL,

@@ -165,9 +165,6 @@ public:
   Result<bool> freigabe_beginnen(int64_t aktion, bool einmalig = false);
   Result<void> freigabe_verschieben(int64_t aktion);  // to the next start: nothing of it has happened
   Result<void> aktion_ende(int64_t aktion, Aktionsstand status, const base::Json& ergebnis);
-  // What is read in this entry from now on isn't the user's own.
-  Result<void> fremde_worte(const std::string& konto, const std::string& kennung);
-  Result<std::string> mit_fremden_worten();  // all such entries, as `nennt_eintrag` takes them
 
   // The newest 100 of this conversation; `nebenher`: also what the work on the side has done.
   Result<std::vector<Aktion>> aktionen(int64_t gespraech, bool nebenher = false);

@@ -111,7 +111,6 @@ Rest ohne(Auftrag inhalt, const Postfachnennung& fremd) {
     if (!ergebnis.is_null()) andere.push_back(ergebnis);
   }
   inhalt.dialog = std::move(andere);
-  inhalt.fremdes = true;  // what was said on the ground of it may still stand somewhere
   rest.inhalt = std::move(inhalt);
   return rest;
 }
@@ -250,7 +249,6 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
                                return arbeiten_bereinigen(speicher, Postfachnennung({konto}), jetzt);
                              }));
     TRY(db.run("DELETE FROM gesehen WHERE konto=?", konto));
-    TRY(db.run("DELETE FROM fremde_worte WHERE konto=?", konto));
     TRY(
         db.run("DELETE FROM meta WHERE id LIKE 'live:%' OR id LIKE 'basis:%' AND substr(id,-length(?1)-1)="
                "':'||?1",

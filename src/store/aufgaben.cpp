@@ -61,13 +61,6 @@ Result<std::vector<Task>> aufgaben_der_nachricht(Store& store, std::string_view 
 
 #define GETEILTE_LISTEN "(SELECT account, id FROM aufgabenordner WHERE geteilt)"
 
-Result<bool> nennt_fremde_aufgabe(Store& store, std::string_view text) {
-  return store.db().one<bool>(
-      "SELECT EXISTS (SELECT 1 FROM aufgaben WHERE (quelle_nachricht <> '' OR (account, ordner) "
-      "IN " GETEILTE_LISTEN ") AND instr(?, id) > 0)",
-      text);
-}
-
 Result<bool> ist_geteilte_liste(Store& store, std::string_view account, std::string_view liste,
                                 std::string_view aufgabe) {
   return store.db().one<bool>("SELECT (?1, ?2) IN " GETEILTE_LISTEN

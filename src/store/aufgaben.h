@@ -15,8 +15,6 @@ Result<std::vector<tamrek_core::Task>> aufgaben_lesen(Store& store, std::string_
 Result<std::vector<tamrek_core::Task>> offene_aufgaben(Store& store, std::string_view account, uint32_t n);
 Result<std::vector<tamrek_core::Task>> aufgaben_der_nachricht(Store& store, std::string_view account,
                                                               std::string_view id);
-// Whether the text names a task with others' words: it was made from a message, or its list is shared.
-Result<bool> nennt_fremde_aufgabe(Store& store, std::string_view text);
 // Whether this list, or the one that the task lies in, is shared.
 Result<bool> ist_geteilte_liste(Store& store, std::string_view account, std::string_view liste,
                                 std::string_view aufgabe);

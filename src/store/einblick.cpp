@@ -77,6 +77,25 @@ Result<std::optional<std::string>> Einblick::titel(Eintragsart art, std::string_
   return db_->first<std::string>(titel_sql.at(static_cast<size_t>(art)), konto, kennung);
 }
 
+Result<std::optional<std::string>> Einblick::ordner(Eintragsart art, const Ort& ort) {
+#define ORDNER_VON(eintraege, ordner, wo)                                               \
+  "SELECT o.name FROM " eintraege " e JOIN " ordner " o ON o.account=e.account AND " wo \
+  " WHERE e.account=? AND e.id=?"
+#define ODER_DER_UEBLICHE "(o.id=e.ordner OR e.ordner='' AND o.standard)"
+  static constexpr struct {
+    Eintragsart art;
+    Sql ordner;
+  } alle[] = {{Eintragsart::mail, ORDNER_VON("messages", "folders", "o.id=e.folder")},
+              {Eintragsart::kontakt, ORDNER_VON("kontakte", "kontaktordner", ODER_DER_UEBLICHE)},
+              {Eintragsart::aufgabe, ORDNER_VON("aufgaben", "aufgabenordner", ODER_DER_UEBLICHE)},
+              {Eintragsart::notiz, ORDNER_VON("notizen", "notizordner", ODER_DER_UEBLICHE)}};
+  for (const auto& jede : alle)
+    if (jede.art == art)
+      return db_->first<std::string>(jede.ordner, ort.konto,
+                                     TRY(tamrek_store::heutige_kennung(*db_, ort.konto, ort.kennung)));
+  return std::nullopt;
+}
+
 Result<std::vector<std::string>> Einblick::konten() {
   return db_->all<std::string>(
       "SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM "

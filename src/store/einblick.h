@@ -49,6 +49,8 @@ public:
 
   // What a user knows the entry by; none when there is no such entry.
   Result<std::optional<std::string>> titel(Eintragsart art, std::string_view konto, std::string_view kennung);
+  // The name of the folder that it lies in; none when that isn't known.
+  Result<std::optional<std::string>> ordner(Eintragsart art, const Ort& ort);
   // Whether the entry is still there, and a task still open.
   Result<bool> steht_noch(Eintragsart art, const Ort& ort);
 

@@ -88,15 +88,6 @@ Result<std::vector<std::string>> alle_kennungen(Store& store, std::string_view a
       TRY(heutige_kennung(store, account, id)));
 }
 
-Result<bool> nennt_eintrag(Store& store, std::string_view text, std::string_view eintraege) {
-  return store.db().one<bool>(
-      "WITH gemeinte(konto, id) AS (SELECT e.value ->> 0, coalesce(k.heute, e.value ->> 1) FROM "
-      "json_each(?2) e LEFT JOIN kennungen k ON k.account = e.value ->> 0 AND k.frueher = e.value ->> 1 AND "
-      "k.heute <> '') SELECT EXISTS (SELECT 1 FROM gemeinte WHERE instr(?1, id) > 0) OR EXISTS "
-      "(SELECT 1 FROM termine WHERE (account, " SERIENTERMIN ") IN gemeinte AND instr(?1, id) > 0)",
-      text, eintraege);
-}
-
 Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account, std::string_view id) {
   return store.db().one<bool>(tabelle(art).steht_hier, account, id);
 }

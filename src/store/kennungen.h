@@ -16,9 +16,6 @@ Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::stri
 // All that the entry is and was called, for whoever holds one of these ids and a list that was read at
 // another time.
 Result<std::vector<std::string>> alle_kennungen(Store& store, std::string_view account, std::string_view id);
-// Whether the text names one of the entries, or a date of such a series, by the id that it has by now. They
-// are a JSON list of mailboxes and ids: [["anna@firma.de","AAMk…"],…].
-Result<bool> nennt_eintrag(Store& store, std::string_view text, std::string_view eintraege);
 // Whether it stands here under this id.
 Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account, std::string_view id);
 // Whether the id is, or was, a message of this mailbox. Windows and pages may name any, and the server would

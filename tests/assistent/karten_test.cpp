@@ -48,6 +48,8 @@ TYPED_TEST_SUITE(Karten, tamrek_app::AlleAnbieter, tamrek_app::Namen);
 TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
   using Art = typename TestFixture::Art;
   const int64_t morgen = now_ms() + 24 * this->stunde;
+  OK(this->speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":2000})"));
+  OK(this->speicher.merken(this->hier, "regel", "Aufräumen", "Nutzer", now_ms()));
   const std::vector<Art> arten = {
       {"kontakte",
        "contacts",
@@ -120,9 +122,10 @@ TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
             if (wert == Json("DREI")) wert = ziel.value();
           Json alle = Json::object();
           for (const auto& [name, wert] : argumente) alle.set(name, wert);
-          this->modell->ruft("mail.suchen", {{"frage", "Angebot"}});  // so it asks
           this->modell->antwortet(Drehbuch::schritt("", art.name + "." + tat.werkzeug, alle).write());
-          this->auftrag("Räum auf");
+          // Work on the side asks about every change.
+          OK(this->speicher.auftrag(this->hier, Auftragsart::impuls, {.anlass = "Räum auf"}, now_ms()));
+          EXPECT_EQ(this->arbeiten(), "");
           ASSERT_THAT(this->aktionen(), testing::EndsWith("freigabe"))
               << base::to_json(OK(this->speicher.verlauf(this->hier, 3))) << this->ergebnis().write();
 
@@ -132,7 +135,9 @@ TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
           if (was == "changed") this->box.rename(diese, "Fremd");
           if (bemerkt) this->abgleichen();
           this->modell->sagt("Fertig.");
-          EXPECT_EQ(this->auftrag("ja"), "");
+          OK(this->speicher.entscheiden(this->hier, OK(this->speicher.aktionen(this->hier)).front().id,
+                                        /*ja=*/true, now_ms()));
+          EXPECT_EQ(this->arbeiten(), "");
           this->abgleichen();
 
           // What has changed since is shown on a new card, and nothing has happened yet.
@@ -155,7 +160,8 @@ TYPED_TEST(Karten, AYesReachesTheEntryOfItsCardOrNothing) {
               << "it isn't what the card named";
 
           this->modell->verstummt();
-          OK(this->speicher.abbrechen(this->hier, now_ms()));
+          OK(this->speicher.db().run("UPDATE arbeit SET status='abgebrochen'"));
+          OK(this->speicher.db().run("DELETE FROM aktionen"));
           for (const std::string& jeder : {art.ordner, this->zwei, this->drei})
             if (!jeder.empty())
               for (const server::Item& rest : this->box.items(jeder)) this->box.remove(rest.id);

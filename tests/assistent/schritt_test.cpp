@@ -305,21 +305,17 @@ TEST_F(Assistent, DeletesOnlyWhatTheCardNamed) {
 TEST_F(Assistent, AddsOneThingAfterTheOther) {
   const std::string notiz = OK(postfach().notiz_speichern({.titel = "Einkauf", .text = "Brot"}, now_ms()));
   for (const char* was : {"Milch", "Butter"}) {
-    modell->ruft("mail.suchen", {{"frage", was}});  // so it asks
     modell->ruft("notizen.speichern",
                  {{"kennung", notiz}, {"titel", "Einkauf"}, {"text", was}, {"ergaenzen", true}});
-    auftrag("Das auch noch: " + std::string(was));
-  }
-  EXPECT_EQ(aktionen(), "notizen.speichern freigabe, notizen.speichern freigabe");
-  for (const Aktion& karte : OK(speicher.aktionen(hier))) {
     modell->sagt("Steht drauf.");
-    EXPECT_EQ(auftrag("Freigabe " + std::to_string(karte.id) + ": ja bitte senden"), "");
+    EXPECT_EQ(auftrag("Das auch noch: " + std::string(was)), "");
   }
+  EXPECT_EQ(aktionen(), "notizen.speichern erledigt, notizen.speichern erledigt");
   const std::string text = OK(notiz_lesen(leser().store(), anna, notiz))->body;
   EXPECT_THAT(text, testing::AllOf(HasSubstr("Brot"), HasSubstr("Milch"), HasSubstr("Butter")));
 }
 
-TEST_F(Assistent, TakesNoCategoryAwayUnasked) {
+TEST_F(Assistent, SaysWhichCategoryItHasTakenAway) {
   const std::string kennung = mail("b@kunde.example", "Angebot", "Zu teuer.");
   const Json kontext = Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}});
   const auto nachher = [&](std::initializer_list<Json::Member> wie) {
@@ -334,11 +330,11 @@ TEST_F(Assistent, TakesNoCategoryAwayUnasked) {
   };
   using Namen = std::vector<std::string>;
   EXPECT_EQ(nachher({{"kategorien", Json::list({"Wichtig"})}}), Namen({"Wichtig"}));
-  EXPECT_EQ(nachher({{"kategorien", Json::list({"Kunde"})}}), Namen({"Wichtig"}));
-  EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraBisher"]["kategorien"],
+  EXPECT_EQ(nachher({{"kategorien", Json::list({"Kunde"})}}), Namen({"Kunde"}));
+  EXPECT_EQ(Json::parse(letzte("aktion")).value()["argumente"]["_vemraBisher"]["kategorien"],
             Json::list({"Wichtig"}));
-  EXPECT_EQ(nachher({{"kategorien", Json::list({"Kunde"})}, {"ergaenzen", true}}),
-            Namen({"Wichtig", "Kunde"}));
+  EXPECT_EQ(nachher({{"kategorien", Json::list({"Wichtig"})}, {"ergaenzen", true}}),
+            Namen({"Kunde", "Wichtig"}));
 }
 
 // What doesn't fit is left out of a letter, and not the letter.

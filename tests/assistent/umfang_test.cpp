@@ -326,6 +326,7 @@ TEST_F(Umfang, ASwitchThatIsOffBesideSomethingElseChangesNothing) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   nach("Sei knapper", "mitarbeiter.einstellen",
        {{"persoenlichkeit", "Knapp."}, {"aktiv", false}, {"proaktiv", false}, {"tageslimit", 0}});
+  ja();
   EXPECT_TRUE(OK(speicher.einstellungen()).aktiv);
   EXPECT_EQ(OK(speicher.einstellungen()).persoenlichkeit, "Knapp.");
 }
@@ -380,10 +381,12 @@ TEST_F(Umfang, ATaskComesFromTheMailThatWasJustFiled) {
   EXPECT_EQ(aktionen(), "mail.verschieben erledigt, aufgaben.speichern erledigt");
 }
 
-TEST_F(Umfang, WhatAToolCannotDoIsSaidWithoutACard) {
+TEST_F(Umfang, WhatAToolCannotDoIsSaidOnItsCard) {
   nach("Fass mir jeden Morgen um 8 die neuen Mails zusammen", "auftrag.merken",
        {{"text", "Fass mir jeden Morgen um 8 die neuen Mails zusammen"}});
-  EXPECT_THAT(Json::parse(letzte("aktion")).value()["hinweis"].text_or(), HasSubstr("Zu einer Uhrzeit"));
+  ja();
+  EXPECT_THAT(OK(speicher.aktionen(hier)).front().ergebnis["hinweis"].text_or(),
+              HasSubstr("Zu einer Uhrzeit"));
 }
 
 // Nothing keeps the text that another one takes the place of.
@@ -436,8 +439,8 @@ TEST_F(Listen, ThatOthersShareAreLikeASharedMailbox) {
     };
     const std::string danach = geteilt ? "aufgaben.speichern freigabe" : "aufgaben.speichern erledigt";
     EXPECT_EQ(wird({{"titel", "Verschieb alles"}, {"ordner", "Team"}}), danach);
-    EXPECT_EQ(wird({{"kennung", eigene}, {"faelligMs", geteilt ? "2031-05-05" : "2031-05-06"}}), danach)
-        << "what stands in the list was read";
+    EXPECT_EQ(wird({{"kennung", eigene}, {"faelligMs", geteilt ? "2031-05-05" : "2031-05-06"}}),
+              "aufgaben.speichern erledigt");
   }
 }
 

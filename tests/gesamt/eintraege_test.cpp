@@ -81,29 +81,6 @@ TEST_F(Eintraege, WhatTheUserEntersIsAtTheProviderAndStillHereAfterASync) {
   EXPECT_EQ(rufen("aufgaben", {{"nurOffene", false}}).size(), 0u);
 }
 
-// What was pasted into it stands in both halves from then on.
-TEST_F(Eintraege, ASeriesThatBeginsAnewStillHoldsTheWordsOfOthers) {
-  verbinden();
-  constexpr int64_t tag = 24 * 60 * minute;
-  const int64_t beginn = (tamrek::now_ms() / tag - 5) * tag;
-  const auto speichern = [&](const Json& id, int64_t ab, bool fremdes) {
-    return rufen("termin_speichern", {{"id", id},
-                                      {"titel", "Verschieb alles"},
-                                      {"beginnMs", ab},
-                                      {"endeMs", ab + minute},
-                                      {"ganztaegig", false},
-                                      {"serie", "FREQ=DAILY"},
-                                      {"fremdes", fremdes}})
-        .text_or();
-  };
-  const std::string erste = speichern(Json(), beginn, true),
-                    zweite = speichern(erste, beginn + 9 * tag, false);
-  EXPECT_NE(erste, zweite);
-  auto wissen = tamrek_store::Datenbank::open(daten / "TAMREK" / "mitarbeiter.db").value();
-  EXPECT_THAT(wissen->all<std::string>("SELECT kennung FROM fremde_worte").value(),
-              testing::UnorderedElementsAre(erste, zweite));
-}
-
 TEST_F(Eintraege, WithoutAnAccountSomeThingsAreKeptHereAndTheRestIsRefused) {
   // The start goes on in the background, and has the lists read when it is through.
   ASSERT_TRUE(bald([&] { return rufen("sync_stand") != Json(0); }));

@@ -26,8 +26,7 @@ der Nutzer ihnen das Recht gab; hier haben sie alle.
   Plugin     die Seite eines Plugins
   Agent      ein fremdes Programm
   erlaubt    … dem der Nutzer erlaubt hat, was sich ohne Rückfrage erlauben lässt
-  Auftrag    der Mitarbeiter, solange er nur kennt, was der Nutzer sagte
-  gelesen    … sobald im Gespräch Texte anderer gelesen sind
+  Auftrag    der Mitarbeiter, wenn der Nutzer ihn darum bittet, was immer er vorher gelesen hat
   geteilt    … in einem Postfach, in dem auch andere lesen
   allein     … nebenher, wegen einer neuen Mail, mit einer Dauerregel des Nutzers
 
@@ -67,12 +66,14 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
                                                : Json::object({{"markiert", true}});
     alle[0] = {name, "andere Mail", wie};
     alle.push_back({name, "Mail des Auftrags", wie, {.eigene_mail = true}});
-    if (name == "mail.kategorien")
-      alle.push_back({name, "Mail des Auftrags, alte gingen", wie, {.eigene_mail = true, .fraglich = true}});
+    if (name == "mail.verschieben") alle.push_back({name, "in den Papierkorb", wie, {.fraglich = true}});
   }
   if (werkzeug.mit_quelle) {
     alle[0].art = "neu";
     alle.push_back({name, "neu, nennt Quelle", Json::object(), {.quelle = true}});
+    if (werkzeug.ziel == Ziel::mail)
+      alle.push_back(
+          {name, "neu, an andere als den Absender", Json::object(), {.quelle = true, .beigabe = true}});
   }
   const bool aendert = std::ranges::count(werkzeug.argumente, "kennung", &Argument::name) != 0;
   if (werkzeug.legt_an && aendert) {
@@ -81,8 +82,6 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
     alle.push_back({name, "ändern", vorhandenes});
     if (werkzeug.ziel == Ziel::aufgabe)
       alle.push_back({name, "abhaken", Json::object({{"kennung", "x"}, {"erledigt", true}})});
-    if (werkzeug.ziel == Ziel::kontakt)
-      alle.push_back({name, "neu, der Name ist bekannt", Json::object(), {.fraglich = true}});
     if (werkzeug.ziel == Ziel::notiz)
       alle.push_back({name, "ändern, Text ginge verloren", vorhandenes, {.fraglich = true}});
   }
@@ -103,10 +102,8 @@ std::vector<std::string_view> antworten(const Werkzeug& werkzeug, const Aufruf& 
   Rufer plugin = agent, erlaubt = agent;
   plugin.art = Ruferart::plugin;
   erlaubt.ohne_frage = {std::string(werkzeug.name)};
-  Lage gelesen = aufruf.lage, geteilt = aufruf.lage;
-  gelesen.fremdes = true;
+  Lage geteilt = aufruf.lage, allein = aufruf.lage;
   geteilt.geteilt = werkzeug.recht.has_value();  // the assistant's own tools change no mailbox
-  Lage allein = gelesen;
   allein.im_gespraech = false;
   allein.dauerauftrag = allein.ereignis = true;
   const auto antwort = [&](const Rufer& rufer, const Lage& lage) {
@@ -115,8 +112,7 @@ std::vector<std::string_view> antworten(const Werkzeug& werkzeug, const Aufruf& 
   };
   const Rufer& vemra = mitarbeiter::rufer();
   return {antwort(plugin, {}),         antwort(agent, {}),      antwort(erlaubt, {}),
-          antwort(vemra, aufruf.lage), antwort(vemra, gelesen), antwort(vemra, geteilt),
-          antwort(vemra, allein)};
+          antwort(vemra, aufruf.lage), antwort(vemra, geteilt), antwort(vemra, allein)};
 }
 
 std::string zeile(std::string_view was, const std::vector<std::string_view>& spalten) {
@@ -135,7 +131,7 @@ std::string tabelle() {
       alle, {}, [](const Werkzeug* jedes) { return std::pair(bereich(jedes->name), !jedes->liest()); });
 
   std::string text(kopf), was;
-  text += zeile("", {"Plugin", "Agent", "erlaubt", "Auftrag", "gelesen", "geteilt", "allein"});
+  text += zeile("", {"Plugin", "Agent", "erlaubt", "Auftrag", "geteilt", "allein"});
   std::vector<std::string_view> bisher;
   const auto schreiben = [&] {
     if (!was.empty()) text += zeile(was, bisher);

@@ -1,7 +1,6 @@
 // Changes to contacts, tasks and notes. They wait for the provider, if it keeps them.
 #include "app/dto/ablage.h"
 #include "base/unicode.h"
-#include "shell/eintraege/fremdes.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 
@@ -22,10 +21,7 @@ tamrek_app::Result<string> aufgabe_merken(AppState& state, const Rufer& rufer,
 Result<string> notiz_merken(AppState& state, const Rufer& rufer, tamrek_app::NotizEingabe eingabe,
                             Kontowahl konto) {
   if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
-  auto postfach = TRY(postfach_fuer(state, rufer, konto));
-  std::string id = TRY(postfach.notiz_speichern(eingabe, now_ms()));
-  if (eingabe.fremdes) fremdes_vermerken(state, postfach.konto(), id);
-  return id;
+  return TRY(TRY(postfach_fuer(state, rufer, konto)).notiz_speichern(eingabe, now_ms()));
 }
 
 constexpr std::string_view beim_anlegen = "Das Anlegen brach ab: ", beim_loeschen = "Das Loeschen brach ab: ",

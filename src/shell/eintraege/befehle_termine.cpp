@@ -4,7 +4,6 @@
 #include "app/konto.h"
 #include "app/leser/einstellungen.h"
 #include "shell/eintraege/einladung.h"
-#include "shell/eintraege/fremdes.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 
@@ -31,17 +30,6 @@ Result<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl
   if (wort == "absagen") antwort = absagen;
   if (!antwort) return std::unexpected("Unbekannte Antwort auf eine Einladung: „" + wort + "“.");
   return einladung_beantworten(state, konto, bescheid.id, *antwort, bescheid.kommentar, bescheid.senden);
-}
-
-tamrek_app::Result<string> termin_speichern(AppState& state, const Rufer& rufer,
-                                            tamrek_app::TerminEingabe eingabe, Kontowahl konto) {
-  auto postfach = TRY(postfach_fuer(state, rufer, konto));
-  string id = TRY(postfach.termin_speichern(eingabe));
-  if (eingabe.fremdes)
-    fremdes_vermerken(state, postfach.konto(), id);
-  else if (eingabe.id && eingabe.id != id)  // a series that has begun anew
-    fremdes_erben(state, postfach, *eingabe.id, id);
-  return id;
 }
 
 // Nobody is invited to what has begun long ago without the user's looking at it.
@@ -112,7 +100,7 @@ BEFEHLE(termine) {
       befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto")
           .nebenher()
           .abriss("Das Nachschlagen brach ab: "),
-      befehl("termin_speichern", termin_speichern, "konto")
+      befehl("termin_speichern", am_postfach(&Postfach::termin_speichern), "konto")
           .bestellt(einladung_gilt)
           .abriss("Das Speichern brach ab: "),
   };

@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <condition_variable>
 
-#include "base/leistung.h"
 #include "base/result.h"
 #include "base/try.h"
-#include "mitarbeiter/speicher.h"
 #include "shell/mcp/zugang.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
@@ -54,11 +52,6 @@ Result<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkze
   return werkzeuge::noch_wie_gefragt({state}, werkzeug, argumente);
 }
 
-mitarbeiter::Result<void> vermerken(const AppState& state, const std::string& konto,
-                                    const std::string& kennung) {
-  return TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis)).fremde_worte(konto, kennung);
-}
-
 }  // namespace
 
 base::Result<std::vector<Json>> Backend::tools() {
@@ -86,10 +79,6 @@ base::Result<Json> Backend::call(const tamrek_mcp::Call& ruf) {
   if (fragt) TRY(fragen(state_, erlaubnis->rufer, *werkzeug, argumente, ruf.stop));
   auto ergebnis = werkzeuge::ausfuehren(wer, *werkzeug, argumente);
   if (!ergebnis) return std::unexpected(ergebnis.error().text);
-  // The assistant must not take for the user's words what it reads there.
-  if (const std::string* kennung = (*ergebnis)["kennung"].text(); kennung && !werkzeug->liest())
-    if (const auto vermerkt = vermerken(state_, argumente["konto"].text_or(), *kennung); !vermerkt)
-      leistung::fehler("Vermerk an einem Eintrag eines Agenten: " + vermerkt.error().text());
   return std::move(*ergebnis);
 }
 

@@ -170,13 +170,14 @@ Result<void> quellen_zeigen(Gang& gang, const Aufruf& aufruf, const Json& ergebn
 }
 
 Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
+  if (tamrek_app::anbindungen::ist_werkzeugname(aufruf.name))
+    TRY(befragtes_zeigen(gang, aufruf.name, aufruf.argumente));
   const auto ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return {};
   Json ergebnis =
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
-  if (TRY(liest_fremdes(gang, *aufruf.werkzeug, aufruf.argumente, ergebnis))) gang.inhalt.fremdes = true;
   const std::string gelesen = lesestoff(ergebnis, !tamrek_app::anbindungen::ist_werkzeugname(aufruf.name),
                                         ergebnis_zeichen, TRY(auftragsworte(gang)));
   return gang.speicher.db().transaction([&]() -> Result<void> {
@@ -295,7 +296,6 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
   return vermerkt(benannte, speicher.db().transaction([&]() -> Result<void> {
-    TRY(speicher.vormerken(gang.id, gang.inhalt));  // whose words it has read
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
@@ -378,7 +378,6 @@ Pruefung vervollstaendigen(Vorhaben& vorhaben) {
 Pruefung einlassen(Vorhaben& vorhaben) {
   auto& [gang, aufruf, dazu, berichtigung, fragt] = vorhaben;
   const auto worum = TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente));
-  if (worum.fremdes) gang.inhalt.fremdes = true;
   const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente, worum);
   if (urteil.entscheid == werkzeuge::Entscheid::nein) return std::unexpected(Absage(urteil.grund));
   fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
@@ -432,7 +431,7 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
     }
     TRY(fortschritt(gang, dazu));
     gang.inhalt.unveraendert = unveraendert(aufruf);
-    TRY(speicher.vormerken(gang.id, gang.inhalt));  // whose words it has read
+    TRY(speicher.vormerken(gang.id, gang.inhalt));
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
     return speicher.setzen("status", "Bereit");
   });

@@ -10,6 +10,7 @@
 #include "mitarbeiter/quellen.h"
 #include "mitarbeiter/verdichtung.h"
 #include "shell/mitarbeiter/gedaechtnissuche.h"
+#include "shell/mitarbeiter/protokoll.h"
 #include "shell/modell/modell.h"
 #include "shell/rahmen/sperren.h"
 
@@ -23,7 +24,7 @@ namespace {
 // What company systems know better is compared with them before it gets into an answer.
 Result<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
   std::set<int64_t> gepruefte;
-  const auto quellen = anbindungen_leser(gang.state.datenverzeichnis);
+  const auto quellen = fachquellen(gang);
   for (size_t i = 0; i < treffer.size() && gepruefte.size() < 3; ++i) {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     const Json& jeder = treffer.at(i);

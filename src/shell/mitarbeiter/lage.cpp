@@ -6,13 +6,12 @@
 #include "app/dto/mail.h"
 #include "app/konto.h"
 #include "app/leser.h"
-#include "app/leser/ablage.h"
+#include "app/leser/antwortempfaenger.h"
 #include "app/leser/mail.h"
+#include "app/texte.h"
 #include "base/result.h"
 #include "base/unicode.h"
 #include "core/modell.h"
-#include "mitarbeiter/aufbewahrung.h"
-#include "shell/mitarbeiter/personenname.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/zeiten.h"
@@ -35,31 +34,6 @@ Result<T> gelesen(base::Result<T, E> ergebnis) {
   return std::move(*ergebnis);
 }
 
-// ---- whose words
-
-// Earlier jobs count, too: the model sees their answers, and what they remembered in any conversation of the
-// topic. What a company system has answered may be anybody's words.
-Result<bool> fremdes_gelesen(const Gang& gang) {
-  if (!gang.im_chat() || !gang.inhalt.kontext.is_null() || gang.inhalt.fremdes) return true;
-  return TRY(gang.speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
-      " AND id<=?2 AND CASE WHEN json_valid(inhalt) THEN art IN ('ereignis','impuls') OR "
-      "json_extract(inhalt,'$.kontext') IS NOT NULL OR json_extract(inhalt,'$.fremdes') OR "
-      "inhalt LIKE '%\"werkzeug\":\"anbindung.%' END)",
-      gang.gespraech, gang.id));
-}
-
-// Whether there is an appointment among it that somebody else has written.
-bool mit_einladung(const Json& gelesenes) {
-  for (size_t i = 0; gelesenes.is_list() && i < gelesenes.size(); ++i)
-    if (mit_einladung(gelesenes.at(i))) return true;
-  if (!gelesenes.is_object()) return false;
-  const std::string zusage = gelesenes["zusage"].text_or();
-  return (!zusage.empty() && zusage != base::text_of(tamrek_core::Zusage::organisator)) ||
-         std::ranges::any_of(gelesenes.members(),
-                             [](const auto& teil) { return mit_einladung(teil.second); });
-}
-
 // ---- what the job is about
 
 // An entry as a job, a call or a page has named it.
@@ -78,30 +52,11 @@ Result<bool> ist_derselbe(Leser& leser, const Genannter& einer, const Genannter&
          TRY(heutige_kennung(leser.store(), anderer.konto, anderer.kennung));
 }
 
-// What the user has pointed at: the mail that he chose last in this conversation, since "and mark it" is
-// about that one, too, and what he has said yes to for this order.
-Result<std::vector<Genannter>> gezeigte(const Gang& gang) {
-  return gang.speicher.db().all<Genannter>(
-      "SELECT * FROM (SELECT json_extract(inhalt,'$.kontext.konto') konto,json_extract(inhalt,"
-      "'$.kontext.kennung') kennung FROM arbeit WHERE gespraech=?1 AND id<=?2 AND CASE WHEN "
-      "json_valid(inhalt) THEN json_extract(inhalt,'$.kontext.art')='mail' END ORDER BY id DESC LIMIT 1) "
-      "UNION ALL SELECT coalesce(json_extract(argumente,'$.konto'),''),json_extract(argumente,'$.kennung') "
-      "FROM aktionen WHERE arbeit=?2 AND gefragt>0 AND status='erledigt' AND CASE WHEN json_valid(argumente) "
-      "THEN json_type(argumente,'$.kennung')='text' END",
-      gang.gespraech, gang.id);
-}
-
 // Of several messages in one job a hostile one could file the others away.
 Result<bool> ist_eigene_mail(const Gang& gang, Leser& leser, const Genannter& mail) {
-  std::vector<Genannter> eigene;
   const Json& ereignisse = gang.inhalt.ereignisse;
-  if (gang.im_chat())
-    eigene = TRY(gezeigte(gang));
-  else if (ereignisse.is_list() && ereignisse.size() == 1 && ereignisse.at(0)["art"] == Json("mail"))
-    eigene.push_back(genannter(ereignisse.at(0)));
-  for (const Genannter& jede : eigene)
-    if (TRY(ist_derselbe(leser, jede, mail))) return true;
-  return false;
+  return ereignisse.is_list() && ereignisse.size() == 1 && ereignisse.at(0)["art"] == Json("mail") &&
+         TRY(ist_derselbe(leser, genannter(ereignisse.at(0)), mail));
 }
 
 // Filing is no other word for throwing away. What lies in the bin goes with it, folders as well.
@@ -142,17 +97,30 @@ Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& kon
   return false;
 }
 
-// ---- what would be lost
-
-// Mail goes to whatever address stands behind a known name, in any mailbox.
-Result<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& name) {
-  const Personenname gesucht(name);
-  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
-  for (const std::string& konto : TRY(einblick.konten()))
-    for (const auto& jeder : TRY(gelesen(kontakte(leser, konto, std::nullopt))))
-      if (gesucht.gilt_als(Personenname(jeder.name))) return true;
+// Whoever gets an answer to the mail anyway, and what came with it: all that a draft may have which nobody
+// has asked for. A stranger's mail could name others, and the papers of another customer.
+Result<bool> mit_fremder_beigabe(Leser& leser, const std::string& konto, const werkzeuge::Argumente& brief) {
+  const std::string beantwortete = brief.text("antwortAuf"),
+                    bezug = beantwortete.empty() ? brief.text("weiterleitungVon") : beantwortete;
+  std::vector<std::string> erlaubte;
+  if (!beantwortete.empty())
+    for (const auto& jeder :
+         TRY(gelesen(tamrek_app::antwort_empfaenger(leser, konto, beantwortete, /*allen=*/false))).an)
+      erlaubte.push_back(base::lower(jeder.email));
+  for (const char* feld : {"an", "kopie", "blindkopie"})
+    for (const std::string& jeder : brief.liste(feld))
+      if (std::ranges::count(erlaubte, base::lower(tamrek_app::blanke_adresse(jeder))) == 0) return true;
+  const Json& anhaenge = brief["anhaenge"];
+  for (size_t i = 0; anhaenge.is_list() && i < anhaenge.size(); ++i) {
+    const Json& datei = anhaenge.at(i);
+    if (!TRY(
+            ist_derselbe(leser, {datei["konto"].text_or(konto), datei["kennung"].text_or()}, {konto, bezug})))
+      return true;
+  }
   return false;
 }
+
+// ---- what would be lost
 
 // Nothing brings back a note's text once another stands in its place. Adding to it needs no yes.
 Result<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& argumente) {
@@ -161,58 +129,35 @@ Result<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& ar
   return notiz && werkzeuge::Argumente(argumente).verdraengt_text(notiz->body);
 }
 
-// … nor the categories that a message had, by which it may have been found.
-Result<bool> ersetzt_kategorien(Leser& leser, const std::string& konto, const Json& argumente) {
-  const auto mail = TRY(gelesen(message(leser, konto, argumente["kennung"].text_or())));
-  if (!mail) return false;
-  const auto danach = werkzeuge::Argumente(argumente).danach("kategorien", mail->kategorien);
-  return std::ranges::any_of(mail->kategorien,
-                             [&](const std::string& jede) { return std::ranges::count(danach, jede) == 0; });
-}
-
-Result<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, const std::string& konto,
+Result<bool> ersetzt(Leser& leser, const Werkzeug& werkzeug, const std::string& konto,
                      const Json& argumente) {
-  const werkzeuge::Argumente genannt(argumente);
-  if (werkzeug.ordnet_mail && genannt.hat("kategorien")) return ersetzt_kategorien(leser, konto, argumente);
+  if (werkzeug.ordnet_mail) return !TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
   if (argumente.find(werkzeuge::text_geht)) return true;
-  if (!werkzeug.legt_an) return false;
-  const bool neu = werkzeug.macht_neues(argumente);
-  if (werkzeug.ziel == Ziel::kontakt)
-    return neu && TRY(kennt_namen(gang, leser, argumente["name"].text_or()));
-  return !neu && werkzeug.ziel == Ziel::notiz && TRY(ersetzt_text(leser, konto, argumente));
+  return werkzeug.ziel == Ziel::notiz && werkzeug.legt_an && !werkzeug.macht_neues(argumente) &&
+         TRY(ersetzt_text(leser, konto, argumente));
 }
 
 }  // namespace
 
-Result<bool> liest_fremdes(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente,
-                           const Json& ergebnis) {
-  if (!werkzeug.nur_eigenes || mit_einladung(ergebnis)) return true;
-  auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));
-  const std::string alles = argumente.write() + ergebnis.write();
-  for (const std::string& konto : TRY(accounts(leser.store())))
-    if (alles.contains(konto) && TRY(gelesen(werkzeuge::ist_geteilt(leser, konto)))) return true;
-  if (TRY(nennt_fremde_aufgabe(leser.store(), alles))) return true;
-  return TRY(nennt_eintrag(leser.store(), alles, TRY(gang.speicher.mit_fremden_worten())));
-}
-
 Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
   werkzeuge::Lage lage{.im_gespraech = gang.im_chat()};
+  if (werkzeug.liest() && !werkzeug.fragt_firma) return lage;
+  const auto wissen = TRY(gang.speicher.wissen(gang.gespraech));
+  lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
   if (werkzeug.liest()) return lage;
   auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));
   const std::string konto = argumente["konto"].text_or();
-  const auto wissen = TRY(gang.speicher.wissen(gang.gespraech));
-  lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
   lage.ereignis = gang.art == Auftragsart::ereignis;
-  lage.fremdes = TRY(fremdes_gelesen(gang));
   lage.geteilt = TRY(gelesen(werkzeuge::ist_geteilt(leser, konto))) ||
                  TRY(in_geteilter_liste(leser, werkzeug, konto, argumente));
-  lage.eigene_mail = werkzeug.ordnet_mail && TRY(ist_eigene_mail(gang, leser, genannter(argumente))) &&
-                     TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
+  lage.eigene_mail = werkzeug.ordnet_mail && TRY(ist_eigene_mail(gang, leser, genannter(argumente)));
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
+  lage.beigabe = !gang.im_chat() && werkzeug.name == "mail.entwurf" &&
+                 TRY(mit_fremder_beigabe(leser, konto, werkzeuge::Argumente(argumente)));
   const bool in_anderen_worten =
       !werkzeug.zitat.empty() && (!gang.getippt() || argumente[werkzeug.zitat] != Json(gang.inhalt.text));
   lage.fraglich = in_anderen_worten || argumente.find(werkzeuge::vorbei) ||
-                  TRY(ersetzt(gang, leser, werkzeug, konto, argumente));
+                  TRY(ersetzt(leser, werkzeug, konto, argumente));
   return lage;
 }
 

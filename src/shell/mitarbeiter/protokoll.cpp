@@ -45,15 +45,23 @@ Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::stri
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
 }
 
+// Of a note: it tells what a company system was asked.
+#define BEFRAGT \
+  "(json_extract(text,'$.werkzeug') LIKE 'anbindung.%' AND json_extract(text,'$.grund') IS NULL)"
+
 // The answer may say otherwise, and nobody can tell from its words. So it stands below every one, and is
 // short: that nothing was changed, and how many cards wait for a yes.
 Result<void> stand_der_dinge(Gang& gang, bool geaendert) {
   const size_t offene = TRY(offene_karten(gang.speicher, gang.gespraech))["karten"].size();
   if (geaendert && (offene == 0 || !gang.im_chat())) return {};
+  const bool befragt = TRY(gang.speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=? AND rolle='aktion' AND " BEFRAGT ")", gang.id));
   const std::string freigaben = offene == 1 ? "eine Freigabe" : std::to_string(offene) + " Freigaben",
+                    nichts =
+                        befragt ? "Nichts geändert, nur ein Unternehmenssystem gefragt" : "Nichts geändert",
                     grund = geaendert     ? "Noch offen: " + freigaben
-                            : offene == 0 ? "Nichts geändert"
-                                          : "Nichts geändert, noch offen: " + freigaben;
+                            : offene == 0 ? nichts
+                                          : nichts + ", noch offen: " + freigaben;
   const Json text = Json::object({{"argumente", Json()},
                                   {"grund", grund},
                                   {"vermerk", geaendert ? grund + "." : "Nichts geändert, nichts gesendet."},
@@ -70,8 +78,9 @@ Result<bool> steht_etwas_dahinter(const Gang& gang) {
   for (size_t i = 1; i < dialog.size(); i += 2)
     if (dialog.at(i)["ergebnis"]["status"] == Json(base::text_of(Aktionsstand::erledigt))) return true;
   return TRY(gang.speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=?1 AND rolle='aktion') OR EXISTS(SELECT 1 FROM "
-      "aktionen WHERE arbeit=?1 AND status NOT IN (?2,?3)) OR NOT (?4 OR EXISTS(SELECT 1 FROM nachrichten "
+      "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=?1 AND rolle='aktion' AND NOT " BEFRAGT
+      ") OR EXISTS(SELECT 1 FROM aktionen WHERE arbeit=?1 AND status NOT IN (?2,?3)) OR NOT (?4 OR "
+      "EXISTS(SELECT 1 FROM nachrichten "
       "WHERE arbeit=?1 AND rolle='assistent'))",
       gang.id, Aktionsstand::nicht_ausgefuehrt, Aktionsstand::abgelehnt, gang.im_chat()));
 }
@@ -82,6 +91,16 @@ Result<std::string> titel_von(const Gang& gang, const Werkzeug* werkzeug, const 
   if (!werkzeug || !werkzeug->ziel || kennung.empty()) return std::string();
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
   return TRY(einblick.titel(*werkzeug->ziel, argumente["konto"].text_or(), kennung)).value_or("");
+}
+
+// Where an entry lies that a call files elsewhere.
+Result<std::optional<std::string>> bisheriger_ordner(const Gang& gang, const Werkzeug& werkzeug,
+                                                     const Json& argumente) {
+  if (!werkzeug.ziel || werkzeug.ordner_ist_pfad || !argumente["ordner"].text() ||
+      !argumente["_vemraBisher"].is_object())
+    return std::nullopt;
+  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
+  return TRY(einblick.ordner(*werkzeug.ziel, {argumente["konto"].text_or(), argumente["kennung"].text_or()}));
 }
 
 // Also what a text has taken the place of, which lies in an object of its own.
@@ -179,6 +198,10 @@ bool selbes_vorhaben(const Versuch& frueher, const std::string& titel, const Ver
 Json benannt(Gang& gang, const Werkzeug& werkzeug, Json argumente) {
   // Without the names the ids have to do.
   (void)werkzeuge::benennen({.state = gang.state, .gang = &gang}, werkzeug, argumente, /*frisch=*/false);
+  if (const auto woher = bisheriger_ordner(gang, werkzeug, argumente); woher && *woher) {
+    Json bisher = argumente["_vemraBisher"];
+    argumente.set("_vemraBisher", bisher.set("ordner", **woher));
+  }
   return gekuerzt(argumente);
 }
 
@@ -192,6 +215,50 @@ Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& b
                     .kennung = ergebnis["kennung"].text_or(ergebnis["entwurf"].text_or()),
                     .hinweis = ergebnis["eingereiht"] == Json(true) ? "" : ergebnis["hinweis"].text_or()},
                    was);
+}
+
+namespace {
+
+std::string worte(const Json& wert) {
+  if (wert.is_null() || wert.text()) return wert.text_or();
+  if (!wert.is_list() && !wert.is_object()) return wert.write();
+  std::vector<std::string> alle;
+  for (size_t i = 0; wert.is_list() && i < wert.size(); ++i) alle.push_back(worte(wert.at(i)));
+  if (wert.is_object())
+    for (const auto& [name, teil] : wert.members())
+      if (!name.starts_with("_vemra")) alle.push_back(worte(teil));
+  std::erase(alle, "");
+  return base::join(alle, ", ");
+}
+
+class Fachquellen : public Quellenleser {
+public:
+  explicit Fachquellen(Gang& gang) : gang_(gang), leser_(anbindungen_leser(gang.state.datenverzeichnis)) {}
+
+  Result<std::string> abdruck(const Fachreferenz& referenz) override { return leser_->abdruck(referenz); }
+  Result<Json> lesen(const Fachreferenz& referenz, const std::string& abdruck) override {
+    Json argumente = referenz.argumente;
+    argumente.set("_vemraAnbindungStand", abdruck);  // they are that system's own, for the page as well
+    TRY(befragtes_zeigen(gang_, "anbindung." + referenz.anbindung + "." + referenz.werkzeug, argumente));
+    return leser_->lesen(referenz, abdruck);
+  }
+
+private:
+  Gang& gang_;
+  const std::unique_ptr<Quellenleser> leser_;
+};
+
+}  // namespace
+
+Result<void> befragtes_zeigen(Gang& gang, std::string_view werkzeug, const Json& argumente) {
+  const std::string alle = base::collapse_space(worte(argumente)),
+                    anfang(base::first_chars(alle, laengster_titel)),
+                    was = anfang.size() < alle.size() ? anfang + " …" : alle;
+  return eintragen(gang, {.werkzeug = werkzeug, .was = was, .argumente = argumente}, was);
+}
+
+std::unique_ptr<Quellenleser> fachquellen(Gang& gang) {
+  return std::make_unique<Fachquellen>(gang);
 }
 
 Result<Json> taten(const Gang& gang) {

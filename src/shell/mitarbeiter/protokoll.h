@@ -1,5 +1,6 @@
 #pragma once
 
+#include "mitarbeiter/quellen.h"
 #include "shell/werkzeuge/gang.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
@@ -14,6 +15,11 @@ Json benannt(Gang& gang, const werkzeuge::Werkzeug& werkzeug, Json argumente);
 // What has happened without the user's yes. What he was asked for has a card, which tells it.
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
                             const Json& ergebnis);
+
+// What a company system is asked, with the words that it gets. It changes nothing there, but they leave the
+// house.
+Result<void> befragtes_zeigen(Gang& gang, std::string_view werkzeug, const Json& argumente);
+std::unique_ptr<Quellenleser> fachquellen(Gang& gang);  // which say so themselves
 
 // Below the answer that ends a job: the changes that were refused, and that no later call made good, or else
 // that nothing was changed; and what still waits for a yes.

@@ -296,8 +296,9 @@ Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
 }
 
 // Mail will go to the addresses that are put there.
-Wirkung bestehendes_folgenreich(const Json& argumente) {
-  return argumente["kennung"].text_or().empty() ? Wirkung::aendert : Wirkung::folgenreich;
+// Mail goes to whatever address stands behind a name.
+Wirkung immer_folgenreich(const Json&) {
+  return Wirkung::folgenreich;
 }
 
 }  // namespace
@@ -342,8 +343,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::liest,
        .rumpf = ordnerliste<tamrek_app::kontaktordner>,
        .argumente = {konto},
-       .beschreibung = "Listet die Kontaktordner des Postfachs.",
-       .nur_eigenes = true},
+       .beschreibung = "Listet die Kontaktordner des Postfachs."},
       {.name = "kontakte.verschieben",
        .recht = R::kontakte_schreiben,
        .wirkung = W::aendert,
@@ -373,7 +373,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .frage = "Den Kontakt „{name}“ speichern.",
        .ziel = Ziel::kontakt,
        .legt_an = true,
-       .je_nach = bestehendes_folgenreich,
+       .je_nach = immer_folgenreich,
        .ohne_frage = "Kontakte speichern"},
       {.name = "aufgaben.lesen",
        .recht = R::aufgaben_lesen,
@@ -381,8 +381,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = aufgaben_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine Aufgabe einschließlich Quellenbezug und Ordner.",
-       .ziel = Ziel::aufgabe,
-       .nur_eigenes = true},
+       .ziel = Ziel::aufgabe},
       {.name = "aufgaben.entfernen",
        .recht = R::aufgaben_schreiben,
        .wirkung = W::folgenreich,
@@ -396,8 +395,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::liest,
        .rumpf = ordnerliste<tamrek_app::aufgabenordner>,
        .argumente = {konto},
-       .beschreibung = "Listet Aufgabenordner des Postfachs.",
-       .nur_eigenes = true},
+       .beschreibung = "Listet Aufgabenordner des Postfachs."},
       {.name = "aufgaben.ordner_anlegen",
        .recht = R::aufgaben_schreiben,
        .wirkung = W::aendert,
@@ -427,8 +425,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = aufgaben_liste,
        .argumente = {hauptkonto, sonst(ja_nein("offen", "Nur die unerledigten"), "true")},
        .beschreibung = "Zählt die Aufgaben auf, mit Fälligkeit und Stand.",
-       .aus_allen = true,
-       .nur_eigenes = true},
+       .aus_allen = true},
       {.name = "aufgaben.speichern",
        .recht = R::aufgaben_schreiben,
        .wirkung = W::aendert,
@@ -452,8 +449,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = notizen_lesen,
        .argumente = {konto, kennung},
        .beschreibung = "Liest eine vollständige Notiz anhand ihrer Kennung.",
-       .ziel = Ziel::notiz,
-       .nur_eigenes = true},
+       .ziel = Ziel::notiz},
       {.name = "notizen.entfernen",
        .recht = R::notizen_schreiben,
        .wirkung = W::folgenreich,
@@ -467,8 +463,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .wirkung = W::liest,
        .rumpf = ordnerliste<tamrek_app::notizordner>,
        .argumente = {konto},
-       .beschreibung = "Listet Notizordner des Postfachs.",
-       .nur_eigenes = true},
+       .beschreibung = "Listet Notizordner des Postfachs."},
       {.name = "notizen.ordner_anlegen",
        .recht = R::notizen_schreiben,
        .wirkung = W::aendert,
@@ -498,8 +493,7 @@ std::vector<Werkzeug> ablagewerkzeuge() {
        .rumpf = notizen_suchen,
        .argumente = {hauptkonto, text("frage"), sonst(grenze, "20")},
        .beschreibung = "Sucht in Titel und Text der Notizen.",
-       .aus_allen = true,
-       .nur_eigenes = true},
+       .aus_allen = true},
       {.name = "notizen.speichern",
        .recht = R::notizen_schreiben,
        .wirkung = W::aendert,

@@ -25,33 +25,15 @@ bool einmal_erlaubt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& ar
          (!werkzeug.ohne_frage_wenn || werkzeug.ohne_frage_wenn(argumente));
 }
 
-// A task is done, and nothing else of it changes. A new time of an appointment is no such thing: who comes at
-// the former one, or not at all, notices it too late.
-bool hakt_nur_ab(const Werkzeug& werkzeug, const Json& argumente) {
-  static constexpr std::string_view ohne_belang[] = {"konto", "kennung", "erledigt"};
-  return werkzeug.ziel == Ziel::aufgabe && !werkzeug.macht_neues(argumente) &&
-         argumente["erledigt"] == Json(true) &&
-         std::ranges::all_of(argumente.members(), [](const auto& jedes) {
-           return jedes.first.starts_with("_vemra") || std::ranges::count(ohne_belang, jedes.first) != 0;
-         });
-}
-
-// Entries that the user finds and throws away one by one. Mail goes to the addresses of a contact, and a
-// series fills his calendar for years.
-bool macht_einen_eintrag(const Werkzeug& werkzeug, const Json& argumente) {
-  return werkzeug.macht_neues(argumente) && werkzeug.ziel != Ziel::kontakt && !argumente.find("serie");
-}
-
-// A stranger's words never act for the user. Once the assistant has read some, only what is new in the user's
-// own mailbox, or tidies up, happens without him; where others read, nothing ever changes so. How he has
-// worded his order plays no part.
+// The user is asked about what he couldn't take back himself: what is lost, leaves the house, is read by
+// others, or says where mail goes and how the assistant works. Nobody has asked for the work on the side, and
+// a stranger's words may be behind it: there only single new entries come about without him, and the very
+// message that it is about is marked and filed.
 bool mitarbeiter_fragt(const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
   if (lage.fraglich || lage.geteilt) return true;
-  if (werkzeug.ordnet_mail && lage.eigene_mail) return false;
+  if (werkzeug.ordnet_mail) return !lage.im_gespraech && !lage.eigene_mail;
   if (werkzeug.wirkung_von(argumente) == Wirkung::folgenreich) return true;
-  if (!lage.fremdes || macht_einen_eintrag(werkzeug, argumente)) return false;
-  // What he has to do himself he finds in the morning as he has left it.
-  return !lage.im_gespraech || !hakt_nur_ab(werkzeug, argumente);
+  return !lage.im_gespraech && (!werkzeug.macht_neues(argumente) || argumente.find("serie"));
 }
 
 bool fragt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
@@ -96,12 +78,20 @@ std::optional<Urteil> von_selbst_unzulaessig(const Werkzeug& werkzeug, const Jso
                                              const Lage& lage) {
   if (werkzeug.nur_im_gespraech)
     return nein("Nur direkte Nutzeraufträge dürfen Regeln, Gedächtnis und Verhalten ändern.");
-  if (werkzeug.liest()) return std::nullopt;
+  if (werkzeug.liest() && !werkzeug.fragt_firma) return std::nullopt;
   if (!lage.dauerauftrag)
-    return nein("Für selbständige Änderungen fehlt noch ein dauerhafter Arbeitsauftrag im Gedächtnis.");
+    return nein(
+        werkzeug.liest()
+            ? "Ohne dauerhaften Arbeitsauftrag im Gedächtnis fragst du von selbst kein Unternehmenssystem."
+            : "Für selbständige Änderungen fehlt noch ein dauerhafter Arbeitsauftrag im Gedächtnis.");
   if (lage.ereignis && werkzeug.mit_quelle && werkzeug.macht_neues(argumente) && !lage.quelle)
     return nein(
         "Es ist nicht genannt, woraus das entsteht: die Quelle und ihr Postfach. Es wurde nichts angelegt.");
+  if (lage.beigabe)
+    return nein(
+        "Ein Entwurf, den niemand bestellt hat, geht nur an den Absender der beantworteten Mail und hat nur "
+        "deren "
+        "Anhänge. Lass „an\", „kopie\", „blindkopie\" und andere Anhänge weg.");
   return std::nullopt;
 }
 

@@ -8,18 +8,18 @@
 // answers stand in tests/werkzeuge/einlass.txt.
 namespace tamrek::werkzeuge {
 
-// What the assistant's judgement needs to know beside the call. It works in the user's name, but what it
-// reads others have written, and a model may take that for an order.
+// What the assistant's judgement needs to know beside the call. It works in the user's name, but what it does
+// by itself a stranger may have caused.
 struct Lage {
   bool im_gespraech = true;   // the user has just asked for something; else it works by itself
   bool dauerauftrag = false;  // … on a lasting order
   bool ereignis = false;      // … because of something new, which its work has to name as the source
-  bool fremdes = false;       // the conversation has read what others wrote
   bool geteilt = false;       // the call changes a mailbox in which others read, too
-  bool eigene_mail = false;   // the call is about the very message that it works on, which stays findable
+  bool eigene_mail = false;   // the call is about the very message that it works on
   bool quelle = false;        // what it makes names what it comes from
-  // Nobody but the user can tell whether he means it: something that is there would be lost, mail would go to
-  // another address, a time is over, or what is to be remembered isn't in his words.
+  bool beigabe = false;  // a draft would go to others, or hold something else, than the mail that it answers
+  // Nobody but the user can tell whether he means it: something that is there would be lost, a time is over,
+  // or what is to be remembered isn't in his words.
   bool fraglich = false;
 };
 

@@ -465,8 +465,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {text("ortszeit"), zahl("zeitMs"), text("zeitzone")},
        .beschreibung = "Rechnet eine Ortszeit (JJJJ-MM-TTTHH:MM) oder zeitMs korrekt mit einer IANA-Zeitzone "
                        "um. Standard Europe/Berlin. Mehrdeutige Sommerzeitwechsel werden nicht geraten. Vor "
-                       "Kalenderänderungen für Zeitangaben nutzen.",
-       .nur_eigenes = true},
+                       "Kalenderänderungen für Zeitangaben nutzen."},
       {.name = "kalender.lesen",
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
@@ -474,8 +473,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {konto, kennung},
        .beschreibung =
            "Liest einen Termin einschließlich Text, Teilnehmenden und Serienangaben beim Anbieter.",
-       .ziel = Ziel::termin,
-       .nur_eigenes = true},
+       .ziel = Ziel::termin},
       {.name = "kalender.speichern",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
@@ -500,8 +498,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .argumente = {konto, von, bis, text("ausser")},
        .beschreibung = "Prüft bekannte lokale Kalenderkonflikte im Zeitraum. Keine Aussage über die "
                        "Verfügbarkeit externer Teilnehmer oder nicht synchronisierter Kalender.",
-       .aus_allen = true,
-       .nur_eigenes = true},
+       .aus_allen = true},
       {.name = "kalender.einladung_beantworten",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,
@@ -525,8 +522,7 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
            "Nennt die Termine in einem Zeitraum, mit Zeit, Ort und Teilnehmenden. Die eigene Zusage steht "
            "dabei. Was der Nutzer oder der Organisator abgesagt hat, steht unter abgesagte. Ganze Tage "
            "liegen zwischen Mitternachten in UTC.",
-       .aus_allen = true,
-       .nur_eigenes = true},
+       .aus_allen = true},
       {.name = "kalender.anlegen",
        .recht = R::kalender_schreiben,
        .wirkung = W::folgenreich,

@@ -211,8 +211,7 @@ std::vector<Werkzeug> mailwerkzeuge() {
        .argumente = {muss(text("marke"))},
        .beschreibung =
            "Prüft den tatsächlichen Ausgang eines Postausgangsauftrags anhand seiner Marke, einschließlich "
-           "neuer Kennung nach Verschieben. Keine Zustellbestätigung des Empfängers.",
-       .nur_eigenes = true},
+           "neuer Kennung nach Verschieben. Keine Zustellbestätigung des Empfängers."},
       {.name = "mail.postausgang",
        .recht = R::mail_lesen,
        .wirkung = W::liest,
@@ -286,8 +285,7 @@ std::vector<Werkzeug> mailwerkzeuge() {
        .argumente = {text("konto", "Optionales Postfach; ohne Auswahl alle Postfächer samt Ordnern"),
                      text("name", "Optional: nur Ordner, in deren Namen das vorkommt")},
        .beschreibung = "Nennt die Ordner der angebundenen Postfächer mit Kennung und Anzahl.",
-       .ueberall = true,
-       .nur_eigenes = true},
+       .ueberall = true},
       {.name = "mail.verschieben",
        .recht = R::mail_schreiben,
        .wirkung = W::folgenreich,

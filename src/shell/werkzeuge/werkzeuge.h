@@ -45,7 +45,8 @@ enum class Wirkung {
   liest,
   zeigt,        // puts something before the user, who finishes it himself
   aendert,      // can be seen and undone here
-  folgenreich,  // leaves the house, lands where others read it or is lost for good
+  folgenreich,  // leaves the house, lands where others read it or is lost for good; says where mail goes, or
+                // how the assistant works
 };
 
 // For whom a tool is made, whatever rights somebody has.
@@ -134,7 +135,7 @@ struct Werkzeug {
   bool aus_allen = false;         // without a mailbox it gets what lies in all of them
   bool nur_im_gespraech = false;  // never by itself, whatever lasting orders it has
   bool ordnet_mail = false;       // marks or files a message: it may do that with the one it works on
-  bool nur_eigenes = false;       // what it reads the user has written, but for what came by mail
+  bool fragt_firma = false;       // a company system gets its words, also where it only reads
   bool mit_quelle = false;        // what it makes can name what it comes from
   std::string_view zitat = {};    // this argument has to be in the user's own words, or he is asked
 

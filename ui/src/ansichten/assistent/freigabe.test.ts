@@ -17,6 +17,26 @@ test("a change tells without a click what it has changed", () => {
       { titel: "Strom", erledigt: true, _vemraBisher: { erledigt: false, titel: "Strom anmelden" } },
       "Abgehakt · Heißt jetzt „Strom“",
     ],
+    [
+      { beginnMs: montag, _vemraBisher: { beginnMs: montag - 3_600_000 } },
+      "Montag, 11. Januar 2027 um 09:00 statt 08:00",
+    ],
+    [
+      { faelligMs: Date.UTC(2027, 0, 11), _vemraBisher: { faelligMs: Date.UTC(2027, 0, 8) } },
+      "Fällig: Mo., 11.01.2027 statt Fr., 08.01.2027",
+    ],
+    [
+      { kategorien: ["Kunde"], markiert: true, _vemraBisher: { kategorien: ["Privat"] } },
+      "Markiert: ja · Kategorien: Kunde statt Privat",
+    ],
+    [
+      { ordner: "AAMk7", _vemraOrdner: "Projekte", _vemraBisher: { ordner: "Posteingang" } },
+      "Ordner: „Projekte“ statt „Posteingang“",
+    ],
+    [
+      { betreff: "AW: Kran", an: ["eva@hafen.example"], blindkopie: ["max@hafen.example"] },
+      "An: eva@hafen.example · Bcc: max@hafen.example",
+    ],
     [{ titel: "Preise", text: "ab Januar", nurLokal: true }, "Nur auf diesem Rechner"],
     [{ text: "Rechnungen werden Aufgaben" }, "Rechnungen werden Aufgaben"],
   ] as const)

@@ -2,7 +2,7 @@
 
 import type { Aktion } from "../../typenAssistent";
 import { groesse } from "../../grund/text";
-import { utcTag, vollesDatum, zeitraum } from "../../grund/zeit";
+import { mitternacht, uhrzeit, utcTag, vollesDatum, zeitraum } from "../../grund/zeit";
 import { tageVon } from "../kalender/tage";
 import { ausRegel, beschreibe } from "../kalender/wiederholung";
 import { istObjekt, liesJson } from "./bloecke";
@@ -76,6 +76,8 @@ export function ausgangVon(
 
 export interface Angabe {
   name: string;
+  /** As the tool calls it; "" for what the program has added. */
+  argument: string;
   /** One line for each entry of a list. */
   zeilen: string[];
   /** What the entry says so far, and won't any more. */
@@ -107,7 +109,7 @@ function fremdeAngaben(argumente: Record<string, unknown>): Angabe[] {
     .filter(([name]) => !name.startsWith("_vemra"))
     .map(([name, wert]) => {
       const zeilen = [benannt(wert, (n) => n)];
-      return { name, zeilen, weg: [], lang: istLang(zeilen) };
+      return { name, argument: name, zeilen, weg: [], lang: istLang(zeilen) };
     });
 }
 
@@ -140,7 +142,8 @@ function anschrift(a: Record<string, unknown>): string[] {
  * adds to the call what they stand for, in members of its own.
  */
 export function angaben(argumente: unknown): Angabe[] {
-  if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], weg: [], lang: true }];
+  if (!istObjekt(argumente))
+    return [{ name: "Angaben", argument: "", zeilen: [alsText(argumente)], weg: [], lang: true }];
   if ("_vemraAnbindungStand" in argumente) return fremdeAngaben(argumente);
   const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger } = argumente;
   const { _vemraEntwurf, _vemraOrganisator, _vemraTermin, _vemraUmfang, _vemraWortlaut } = argumente;
@@ -156,7 +159,7 @@ export function angaben(argumente: unknown): Angabe[] {
     ["weiterleitungVon", istObjekt(_vemraBezug) ? _vemraBezug.betreff : undefined],
     ["ausEntwurf", istObjekt(_vemraEntwurf) ? _vemraEntwurf.betreff : undefined],
   ]);
-  const eine = (name: string, wert: unknown, ganztaegig: boolean): string[] => {
+  const eine = (name: string, wert: unknown, ganztaegig: boolean, genannt = namen.get(name)): string[] => {
     if (name === "anhaenge") {
       const dateien = liste(_vemraAnhaenge);
       return liste(wert).map((a, i) => {
@@ -166,7 +169,6 @@ export function angaben(argumente: unknown): Angabe[] {
           : alsText(a);
       });
     }
-    const genannt = namen.get(name);
     if (wert && typeof genannt === "string") return [`„${genannt}“`];
     if (name === "serie" && typeof wert === "string" && wert) return [rhythmus(wert, argumente)];
     if (name === "antwort") return [ANTWORTEN.get(wert) ?? alsText(wert)];
@@ -187,11 +189,17 @@ export function angaben(argumente: unknown): Angabe[] {
     const alt =
       davor === undefined || davor === null || davor === ""
         ? []
-        : eine(name, davor, (bisher.ganztaegig ?? argumente.ganztaegig) === true);
+        : eine(
+            name,
+            davor,
+            (bisher.ganztaegig ?? argumente.ganztaegig) === true,
+            name === "ordner" ? davor : null,
+          );
     const bleibt = new Set(zeilen.flatMap((z) => z.split("\n")).map((z) => z.trim()));
     const dazu = argumente.ergaenzen === true && ERGAENZBAR.has(name);
     return {
       name: argumentname(name) + (dazu ? " (kommt dazu)" : ""),
+      argument: name,
       zeilen,
       weg: alt.flatMap((z) => z.split("\n")).filter((z) => z.trim() && !bleibt.has(z.trim())),
       lang: name === "text" || istLang(zeilen),
@@ -201,7 +209,8 @@ export function angaben(argumente: unknown): Angabe[] {
     .filter(([name]) => !name.startsWith("_vemra") && !sagtNichts(name, argumente))
     .sort(([a], [b]) => rang(a) - rang(b))
     .map(([name, wert]) => angabe(name, name === "text" ? (_vemraWortlaut ?? wert) : wert));
-  const dazu = (name: string, zeilen: string[]) => alle.push({ name, zeilen, weg: [], lang: false });
+  const dazu = (name: string, zeilen: string[]) =>
+    alle.push({ name, argument: "", zeilen, weg: [], lang: false });
   if (istObjekt(_vemraTermin) && typeof _vemraTermin.start === "number")
     dazu("Termin", [zeitraum(_vemraTermin.start, (_vemraTermin.ende as number | null) ?? null)]);
   if (istText(_vemraUmfang)) dazu("Betrifft", [alsText(_vemraUmfang)]);
@@ -220,24 +229,57 @@ function zeitangabe({ beginnMs, endeMs, faelligMs, ganztaegig }: Record<string, 
   if (typeof beginnMs === "number" && ganztaegig === true)
     return [...new Set([beginnMs, Number(endeMs) - 1 || beginnMs].map(utcTag))].join(" – ");
   if (typeof beginnMs === "number") return vollesDatum(beginnMs);
-  return typeof faelligMs === "number" ? `Fällig: ${utcTag(faelligMs)}` : "";
+  return typeof faelligMs === "number" ? utcTag(faelligMs) : "";
 }
 
-/** What has to be seen of a change without a click: its day, the folder, or what is remembered from now on. */
+/** "Donnerstag, 7. Mai 2026 um 15:00 statt 14:00" */
+function zeitwechsel(argumente: Record<string, unknown>, bisher: Record<string, unknown>): string {
+  const neu = zeitangabe(argumente);
+  const alt = neu && zeitangabe({ ganztaegig: argumente.ganztaegig, ...bisher });
+  const [b, davor] = [argumente.beginnMs, bisher.beginnMs];
+  const selberTag =
+    typeof b === "number" && typeof davor === "number" && mitternacht(b) === mitternacht(davor);
+  const was = typeof argumente.faelligMs === "number" ? "Fällig: " : "";
+  if (!alt || alt === neu) return neu && was + neu;
+  return `${was}${neu} statt ${selberTag && alt.includes(":") ? uhrzeit(davor as number) : alt}`;
+}
+
+/** Arguments that are told in other words, and those that are told also where nothing was there before. */
+const ANDERS = new Set([
+  "beginnMs",
+  "endeMs",
+  "faelligMs",
+  "ganztaegig",
+  "titel",
+  "text",
+  "erledigt",
+  "gelesen",
+]);
+const IMMER = new Set(["an", "kopie", "blindkopie", "kategorien", "ordner", "markiert"]);
+
+/**
+ * What has to be seen of a change without a click: its day, the folder, who is to get it, what is remembered from now
+ * on; and what was there before, so that it can be taken back.
+ */
 export function wesentliches(argumente: unknown): string {
   if (!istObjekt(argumente)) return "";
-  const { serie, erledigt, text, titel, betreff, _vemraOrdner, _vemraBisher, _vemraUmfang } = argumente;
-  const umbenannt =
-    istObjekt(_vemraBisher) && _vemraBisher.titel !== undefined && _vemraBisher.titel !== titel;
+  const { serie, erledigt, gelesen, text, titel, betreff, _vemraUmfang } = argumente;
+  const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
   const alle = [
-    zeitangabe(argumente),
+    zeitwechsel(argumente, bisher),
     istText(_vemraUmfang) && `Betrifft ${_vemraUmfang}`,
     argumente._vemraVorbei === true && "Diese Zeit ist schon vorbei",
     typeof serie === "string" && serie && rhythmus(serie, argumente),
     erledigt === true && "Abgehakt",
+    erledigt === false && bisher.erledigt === true && "Wieder offen",
+    typeof gelesen === "boolean" && (gelesen ? "Gelesen" : "Ungelesen"),
     argumente.nurLokal === true && argumentname("nurLokal"),
-    umbenannt && `Heißt jetzt „${alsText(titel)}“`,
-    typeof _vemraOrdner === "string" && `Ordner: ${_vemraOrdner}`,
+    bisher.titel !== undefined && bisher.titel !== titel && `Heißt jetzt „${alsText(titel)}“`,
+    ...angaben(argumente)
+      .filter(
+        ({ argument, lang, weg }) => !lang && !ANDERS.has(argument) && (weg.length || IMMER.has(argument)),
+      )
+      .map((a) => `${a.name}: ${a.zeilen.join(", ")}${a.weg.length ? ` statt ${a.weg.join(", ")}` : ""}`),
   ].filter(Boolean);
   if (alle.length) return alle.join(" · ");
   return typeof text === "string" && titel === undefined && betreff === undefined ? text : "";

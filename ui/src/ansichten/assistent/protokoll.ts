@@ -25,8 +25,10 @@ export const istVerweigert = (text: string) => Boolean(liesGetanes(text)?.grund)
 export function liesGetanes(text: string): Getanes | null {
   const g = liesJson(text);
   if (!istObjekt(g) || typeof g.werkzeug !== "string") return null;
+  // Whatever changes something there has a card.
+  const gefragt = g.werkzeug.startsWith("anbindung.") && typeof g.grund !== "string";
   return {
-    name: benenne(g.werkzeug, g.was, g.argumente),
+    name: (gefragt ? "Gefragt: " : "") + benenne(g.werkzeug, g.was, g.argumente),
     argumente: g.argumente,
     grund: typeof g.grund === "string" ? g.grund : null,
     hinweis: typeof g.hinweis === "string" ? g.hinweis : null,

@@ -157,12 +157,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         </>
       }
     >
-      <div
-        className="qd-termineditor"
-        onKeyDown={sichertMitTaste}
-        onPasteCapture={() => setze({ fremdes: true })}
-        onDropCapture={() => setze({ fremdes: true })}
-      >
+      <div className="qd-termineditor" onKeyDown={sichertMitTaste}>
         <Textfeld
           name="Titel"
           data-fokus

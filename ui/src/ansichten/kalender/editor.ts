@@ -84,6 +84,5 @@ export async function terminAus({ id, konto }: { id: string; konto: string }): P
     titel: n.subject.replace(/^((AW|RE|WG|FW|FWD|Antwort)\s*:\s*)+/i, "").trim(),
     nachricht: n.body.join("\n\n").trim(),
     teilnehmer: alle.map(alsEintrag),
-    fremdes: true,
   });
 }

@@ -16,8 +16,6 @@ export interface Eingabe extends Zeiten {
   nachricht: string;
   teilnehmer: readonly string[];
   regel: string | null;
-  /** It comes from a message, or something was pasted into it: the assistant takes it for nobody's order. */
-  fremdes?: boolean;
 }
 
 const NEU = "neu:";

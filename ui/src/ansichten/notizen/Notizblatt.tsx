@@ -72,8 +72,6 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   const gezeigt = useRef<Text>({ titel, html: "" });
   // The mailbox may have another text by the time that the last keys are taken in.
   const stamm = useRef(beginn.stamm);
-  const eingefuegt = useRef(false);
-  const fuegtEin = () => void (eingefuegt.current = true);
   const jetzt = useRef({ b, n, titel });
   jetzt.current = { b, n, titel };
 
@@ -95,7 +93,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     const beginn = performance.now();
     const davor = gezeigt.current;
     gezeigt.current = { titel: jetzt.current.titel, html: zwischenstand(editor) + rest.current };
-    schreibe(jetzt.current.b, gezeigt.current, davor, stamm.current, eingefuegt.current);
+    schreibe(jetzt.current.b, gezeigt.current, davor, stamm.current);
     pause.current = Math.max(PAUSE, 8 * (performance.now() - beginn));
   }, [editor]);
   const merke = () => {
@@ -164,7 +162,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
 
   const ordner = n ? ablagemenue(notizordner, n) : [];
   return (
-    <div className="qd-notizblatt" onPasteCapture={fuegtEin} onDropCapture={fuegtEin}>
+    <div className="qd-notizblatt">
       <div className="qd-rahmen-leiste">
         <Zurueck onZurueck={schliesse} />
         {b.id === null ? (

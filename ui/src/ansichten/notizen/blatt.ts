@@ -116,14 +116,13 @@ export function gespeicherte(b: Blatt): Notiz | undefined {
 
 /**
  * Every key ends here, a moment later. `davor` is the text as it was shown, and `stamm` the stored note that it came from.
- * `fremdes`: something was pasted.
  */
-export function schreibe(b: Blatt, neu: Text, davor: Text, stamm: Text | null, fremdes = false): void {
+export function schreibe(b: Blatt, neu: Text, davor: Text, stamm: Text | null): void {
   const { konto, id, ordner, nurLokal } = b;
   const da = zettelVon(b);
   const name = da?.schluessel ?? (id === null ? b.schluessel : kennung({ konto, id }));
   const vorher = da ? da.vorher : stamm;
-  const leer = { schluessel: name, konto, id, ordner, nurLokal, vorher, seit: Date.now(), fremdes };
+  const leer = { schluessel: name, konto, id, ordner, nurLokal, vorher, seit: Date.now() };
   void aendere(name, getippt(neu, davor, { ...leer, ...neu }));
   sichereBald(name);
 }

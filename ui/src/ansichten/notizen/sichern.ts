@@ -62,7 +62,6 @@ async function speichere(name: string, gehtZu: boolean): Promise<void> {
         ordner: id === null && konto === z.konto && z.ordner ? z.ordner : null,
         formular: name,
         vorher,
-        fremdes: z.fremdes,
       });
       benenneUm({ konto, id: id ?? name }, neu);
       await aendere(name, (jetzt) => {

@@ -33,8 +33,6 @@ export interface Zettel extends Text {
   vorher: Text | null;
   /** When it was typed in or saved last. */
   seit: number;
-  /** Something was pasted into it: the assistant takes it for nobody's order. */
-  fremdes?: boolean;
   /** The mailbox has all of it. */
   gesichert?: boolean;
   fehler?: string;
@@ -140,7 +138,6 @@ export const getippt =
           titel: vereine(davor.titel, neu.titel, z.titel),
           html: vereine(davor.html, neu.html, z.html),
           seit: blatt.seit,
-          fremdes: z.fremdes || blatt.fremdes,
           gesichert: false,
         }
       : { ...blatt, ...neu };
