@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <list>
@@ -46,7 +47,20 @@ public:
     std::list<Laufender>::iterator platz_;
   };
 
+  // While one exists, what is new in the mailboxes may be the assistant's own work.
+  class Aenderung {
+  public:
+    explicit Aenderung(Klingel& klingel) : klingel_(klingel) { ++klingel_.aenderungen_; }
+    Aenderung(const Aenderung&) = delete;
+    ~Aenderung() { --klingel_.aenderungen_; }
+
+  private:
+    Klingel& klingel_;
+  };
+  bool aendert() const { return aenderungen_ > 0; }
+
 private:
+  std::atomic<int> aenderungen_ = 0;
   std::mutex mutex_;
   std::condition_variable_any geklingelt_;
   bool geklingelt_worden_ = false;

@@ -136,6 +136,13 @@ TEST_F(GanzerAssistent, LooksAtNewMailOnlyWhenItIsSwitchedOn) {
   EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["titel"], Json("Rechnung 2"));
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
   EXPECT_GT(rufen("agent_stand")["aufrufe"].int64(), aufrufe.int64());
+
+  // The disk was full when it had done something, and no record says so.
+  const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "mitarbeiter.db").value();
+  ASSERT_GT(db->changed("UPDATE aktionen SET status='laeuft'").value(), 0);
+  bekommt("Rechnung 3", "Bitte begleichen.");
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 2; }));
 }
 
 TEST_F(GanzerAssistent, ShowsAnAnswerWhileItGrowsAndStopsAtOnce) {

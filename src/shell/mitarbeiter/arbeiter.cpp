@@ -125,9 +125,7 @@ private:
 
   Result<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
     // What comes of a change that the assistant makes just now would look like news.
-    if (TRY(speicher_.db().one<bool>(
-            "SELECT EXISTS(SELECT 1 FROM aktionen WHERE status IN ('laeuft','versendet'))")))
-      return {};
+    if (state_.mitarbeiter->aendert()) return {};
     TRY(speicher_.ereignisse(state_.datenverzeichnis, zeit_der_post(state_)));
     letzte_aufnahme_ = laufzeit_ms();
     const auto gemerkt = TRY(speicher_.meta("proaktiv"));

@@ -9,6 +9,7 @@
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/karten.h"
+#include "mitarbeiter/klingel.h"
 #include "mitarbeiter/kontext.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
@@ -271,6 +272,7 @@ Json fuer_modell(Json ergebnis, const std::string& unveraendert) {
 // process that dies in between leaves a call that nobody makes again.
 Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   Speicher& speicher = gang.speicher;
+  const Klingel::Aenderung aenderung(*gang.state.mitarbeiter);
   const int64_t aktion = TRY(speicher.aktion_beginnen(gang.id, aufruf.name, aufruf.argumente, now_ms()));
   const Json benannte = benannt(gang, *aufruf.werkzeug, aufruf.argumente);
   const auto ausgang = rufen(gang, aufruf);
@@ -484,6 +486,7 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
   // A mail knows whether it is on its way. Of everything else nobody can tell after a crash.
   const bool einmalig = aufruf.werkzeug->ziel == Ziel::mail && aufruf.werkzeug->legt_an &&
                         aufruf.werkzeug->wirkung == werkzeuge::Wirkung::folgenreich;
+  const Klingel::Aenderung aenderung(*gang.state.mitarbeiter);
   if (!TRY(speicher.freigabe_beginnen(aktion.id, einmalig))) return {};  // stopped just now
 
   const auto ausgang =
