@@ -69,6 +69,7 @@ struct Auftrag {
 
   // ---- the way so far
   int64_t teilVon = 0;                     // a job whose news go on singly
+  int64_t gehoert = 0;                     // its newest card of whose outcome the model knows
   base::Json dialog = base::Json::list();  // calls and their results by turns
   base::Json ausstehend;                   // a call for which no server was there
   std::string unveraendert;                // what its card leaves as it was, for the model
@@ -84,8 +85,8 @@ struct Auftrag {
   base::Json erinnerungsTreffer;
   std::optional<std::string> anbindungenStand;
 
-  FIELDS(text, nachricht, eingefuegt, vorgeschlagen, postfach, kontext, ereignisse, anlass, aktion,
-         neu, teilVon, dialog, ausstehend, unveraendert, bereitMs, stillstand, formatversuche,
+  FIELDS(text, nachricht, eingefuegt, vorgeschlagen, postfach, kontext, ereignisse, anlass, aktion, neu,
+         teilVon, gehoert, dialog, ausstehend, unveraendert, bereitMs, stillstand, formatversuche,
          gedaechtnisversuche, lernversuche, netzversuche, serverversuche, gestolpert, gewichen,
          kompressionVersucht, bereinigt, modellantworten, gedaechtnisRevision, erinnerungsTreffer,
          anbindungenStand)
@@ -117,6 +118,12 @@ struct Aktion {
   base::Json ergebnis;
   int64_t zeit = 0;
   FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
+
+  // Of a card: what has become of it is known.
+  bool entschieden() const {
+    using enum Aktionsstand;
+    return status == erledigt || status == abgelehnt || status == nicht_ausgefuehrt;
+  }
 };
 
 // … that was made before another one of the same order.

@@ -3,6 +3,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "mitarbeiter/karten.h"
 #include "mitarbeiter/ortszeit.h"
 #include "mitarbeiter/speicher.h"
 #include "mitarbeiter/standbild.h"
@@ -22,11 +23,28 @@ struct Arbeitszeile {
   std::string inhalt;
   FIELDS(id, gespraech, art, lernt, inhalt)
 };
-struct Ausgang {
-  int64_t aktion = 0;
-  Aktionsstand status = Aktionsstand::erledigt;
-  std::string ergebnis;
-  FIELDS(aktion, status, ergebnis)
+// An order whose card nobody has answered.
+struct Unterbrochener {
+  int64_t arbeit = 0, gespraech = 0;
+  std::string auftrag, argumente;
+  FIELDS(arbeit, gespraech, auftrag, argumente)
+
+  // As the program notes what it has to say itself: a "ja" below it still means the card. What that is about
+  // the model may not be allowed to know.
+  std::string vermerk() const {
+    constexpr size_t zeichen = 100;
+    const std::string text = base::collapse_space(auftrag), anfang(base::first_chars(text, zeichen)),
+                      was = sache(flaches_json(argumente).value_or(Json())),
+                      worum = "Dein Auftrag „" + anfang + (anfang.size() < text.size() ? " …" : "") +
+                              "“ blieb beim Beenden stehen: ";
+    return Json::object({{"argumente", Json()},
+                         {"grund", worum + "Die Freigabe" + (was.empty() ? "" : " „" + was + "“") +
+                                       " wartet noch auf dich. Mit „Neu vorbereiten“ geht er weiter."},
+                         {"vermerk", worum + "Eine Freigabe wartet."},
+                         {"was", ""},
+                         {"werkzeug", ""}})
+        .write();
+  }
 };
 
 // Of a job that carries an approved action: whether that is still to be done.
@@ -273,18 +291,19 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
                  now));
     // What else ran when the process ended may or may not have happened, and no card outlives it.
     TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
+    for (const Unterbrochener& jeder : TRY(db_->all<Unterbrochener>(
+             "SELECT b.id,b.gespraech,coalesce(json_extract(b.inhalt,'$.text'),''),a.argumente FROM aktionen "
+             "a JOIN "
+             "arbeit b ON b.id=a.arbeit WHERE a.status='freigabe' AND b.art='chat' AND json_valid(b.inhalt) "
+             "ORDER BY a.id")))
+      TRY(db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit) VALUES ('aktion',?,?,?,?)",
+                   jeder.vermerk(), now, jeder.gespraech, jeder.arbeit));
     TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status='freigabe'"));
 
-    // Decided and finished, but the job that asked has not heard of it. What it did before it asked doesn't
-    // count: it knows that, and what it waits for has not been done.
-    for (const Ausgang& jeder : TRY(db_->all<Ausgang>(
-             "SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
-             "b.status='freigabe' AND a.status IN ('erledigt','abgelehnt') AND a.id=(SELECT max(id) FROM "
-             "aktionen WHERE arbeit=b.id)")))
-      TRY(rueckmeldung(jeder.aktion,
-                       Json::object({{"status", base::text_of(jeder.status)},
-                                     {"ergebnis", flaches_json(jeder.ergebnis).value_or(Json())},
-                                     {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));
+    // Decided and finished, but the job that asked has not heard of it.
+    TRY(db_->run(
+        "UPDATE arbeit SET status='wartet' WHERE status='freigabe' AND (SELECT status FROM aktionen WHERE "
+        "arbeit=arbeit.id AND gefragt>0 ORDER BY id DESC LIMIT 1) IN ('erledigt','abgelehnt')"));
 
     // Whatever can go on says nothing about it.
     const auto unterbrochen = TRY(db_->all<int64_t>(

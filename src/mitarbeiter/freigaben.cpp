@@ -36,13 +36,6 @@ struct Getanes {
   FIELDS(aktion, selbst)
 };
 
-// The job that waits for an action, and its call.
-struct Wartende {
-  int64_t arbeit = 0;
-  std::string werkzeug, argumente, inhalt;
-  FIELDS(arbeit, werkzeug, argumente, inhalt)
-};
-
 struct Entscheidung {
   enum class Art {
     ja,
@@ -157,19 +150,20 @@ std::string ohne_zustimmungen(std::string antwort) {
 
 namespace {
 
+// `gefragt`: when the user was shown it; 0: he wasn't asked.
 Result<int64_t> eintragen(Speicher& speicher, int64_t arbeit, std::string_view werkzeug,
-                          const Json& argumente, Aktionsstand status, int64_t now) {
+                          const Json& argumente, Aktionsstand status, int64_t now, int64_t gefragt) {
   return TRY(speicher.db().one<int64_t>(
       "INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gefragt,gespraech) VALUES "
       "(?1,?2,?3,?4,?5,?6,coalesce((SELECT gespraech FROM arbeit WHERE id=?1),1)) RETURNING id",
-      arbeit, werkzeug, argumente.write(), status, now, speicher.laufzeit()));
+      arbeit, werkzeug, argumente.write(), status, now, gefragt));
 }
 
 }  // namespace
 
 Result<int64_t> Speicher::aktion_beginnen(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
                                           int64_t now) {
-  return eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::laeuft, now);
+  return eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::laeuft, now, 0);
 }
 
 Result<void> Speicher::aktion_ende(int64_t aktion, Aktionsstand status, const Json& ergebnis) {
@@ -238,14 +232,43 @@ Result<void> Speicher::freigabe_verschieben(int64_t aktion) {
 Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
                                 int64_t now) {
   return db_->transaction([&]() -> Result<bool> {
-    if (!TRY(db_->changed("UPDATE arbeit SET status=? WHERE id=? AND status!=?", Auftragsstand::freigabe,
-                          arbeit, Auftragsstand::abgebrochen)))
+    // It may be doing the rest of its order. One that is through goes on with what is decided here.
+    if (!TRY(db_->changed(
+            "UPDATE arbeit SET status=CASE WHEN status IN ('wartet','laeuft') THEN status ELSE ? END "
+            "WHERE id=? AND status!=?",
+            Auftragsstand::freigabe, arbeit, Auftragsstand::abgebrochen)))
       return false;
-    const int64_t id = TRY(eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::freigabe, now));
+    const int64_t id =
+        TRY(eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::freigabe, now, laufzeit()));
     const Aktion karte{id, std::string(werkzeug), argumente, Aktionsstand::freigabe, Json(), now};
     TRY(sagen(arbeit, "freigabe", base::to_json(karte), now));
     return true;
   });
+}
+
+Result<std::optional<Aktion>> Speicher::karte(int64_t arbeit, int64_t gehoert) {
+  auto zeile = TRY(db_->first<Aktionszeile>(
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE arbeit=? AND "
+      "gefragt>0 AND id>? ORDER BY id DESC LIMIT 1",
+      arbeit, gehoert));
+  if (!zeile) return std::nullopt;
+  return std::move(*zeile).lesen();
+}
+
+Result<void> Speicher::auf_freigabe_warten(int64_t arbeit, const Auftrag& inhalt) {
+  return db_->transaction([&]() -> Result<void> {
+    TRY(fortsetzen(arbeit, inhalt));
+    const auto offene = TRY(karte(arbeit, inhalt.gehoert));
+    if (!offene || offene->entschieden()) return {};
+    return db_->run("UPDATE arbeit SET status=? WHERE id=? AND status=?", Auftragsstand::freigabe, arbeit,
+                    Auftragsstand::wartet);
+  });
+}
+
+Result<bool> Speicher::rueckmeldung(int64_t aktion) {
+  return TRY(db_->changed(
+             "UPDATE arbeit SET status=? WHERE id=(SELECT arbeit FROM aktionen WHERE id=?) AND status=?",
+             Auftragsstand::wartet, aktion, Auftragsstand::freigabe)) == 1;
 }
 
 Result<void> Speicher::steht_bei(int64_t aktion, int64_t frage) {
@@ -267,11 +290,7 @@ Result<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t frage, int6
                             ja ? Aktionsstand::bestaetigt : Aktionsstand::abgelehnt, aktion));
   TRY(steht_bei(aktion, frage));
   if (ja) return auftrag(gespraech, Auftragsart::freigabe, {.aktion = aktion}, now, frage);
-  TRY(rueckmeldung(
-      aktion, Json::object({{"abgelehnt", true},
-                            {"hinweis",
-                             "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; mit anderen "
-                             "erlaubten Arbeitsschritten fortfahren."}})));
+  TRY(rueckmeldung(aktion));
   TRY(nachricht(gespraech, "assistent", "Aktion abgelehnt; sie wird nicht ausgeführt.", now, frage));
   return {};
 }
@@ -288,28 +307,6 @@ Result<void> Speicher::entscheiden(int64_t gespraech, int64_t aktion, bool ja, i
   return db_->transaction([&] { return entscheidung(aktion, ja, frage.value_or(0), now); });
 }
 
-Result<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
-  return db_->transaction([&]() -> Result<bool> {
-    const auto zeile =
-        TRY(db_->first<Wartende>("SELECT a.arbeit,a.werkzeug,a.argumente,b.inhalt FROM aktionen a JOIN "
-                                 "arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.status=?",
-                                 aktion, Auftragsstand::freigabe));
-    if (!zeile) return false;
-    auto inhalt = base::from_json<Auftrag>(zeile->inhalt);
-    auto argumente = flaches_json(zeile->argumente);
-    if (!inhalt || !argumente) {  // this job can't go on; all others can
-      TRY(beenden(zeile->arbeit, /*gelungen=*/false));
-      return false;
-    }
-    inhalt->dialog.push_back(
-        Json::object({{"werkzeug", zeile->werkzeug}, {"argumente", std::move(*argumente)}}));
-    inhalt->dialog.push_back(Json::object({{"ergebnis", ergebnis}}));
-    inhalt->bereitMs = 0;
-    TRY(fortsetzen(zeile->arbeit, *inhalt));
-    return true;
-  });
-}
-
 namespace {
 
 // The card that a yes or no without a number is about, or what the program says to it. Neither: it answers no
@@ -321,7 +318,9 @@ struct Gemeint {
 
 // It must be what the user has just seen. A yes needs it to be the only one, too.
 Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t gesehen, bool ja) {
-  const auto letzte = TRY(speicher.verlauf(gespraech, 150));
+  auto letzte = TRY(speicher.verlauf(gespraech, 150));
+  // What was done meanwhile asks nothing.
+  while (!letzte.empty() && letzte.back().rolle == "aktion") letzte.pop_back();
   if (letzte.empty() || letzte.back().rolle != "freigabe") return Gemeint{};
   // What appeared while he wrote can't be what he answers, nor can a card whose end he hasn't come to.
   const bool ungesehen = letzte.back().id > gesehen;

@@ -50,7 +50,8 @@ Result<int64_t> Speicher::nachricht(int64_t gespraech, std::string_view rolle, s
 Result<std::vector<Chatnachricht>> Speicher::verlauf(int64_t gespraech, int64_t anzahl) {
   return TRY(db_->all<Chatnachricht>(
       "SELECT id,rolle,text,zeit,vom_modell FROM (SELECT * FROM nachrichten WHERE gespraech=? AND NOT "
-      "(rolle='fortschritt' AND arbeit IN (SELECT id FROM arbeit WHERE status='freigabe')) ORDER BY id DESC "
+      "(rolle='fortschritt' AND arbeit IN (SELECT arbeit FROM aktionen WHERE status IN "
+      "('freigabe','abgelaufen'))) ORDER BY id DESC "
       "LIMIT ?) ORDER BY CASE frage WHEN 0 THEN id ELSE frage END,id",
       gespraech, anzahl));
 }

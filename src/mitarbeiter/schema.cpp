@@ -11,7 +11,7 @@ namespace {
 constexpr const char* schema =
 #include "schema.inc"
     ;
-constexpr int64_t fassung = 5;
+constexpr int64_t fassung = 6;
 
 struct Spalte {
   std::string tabelle, name, anlegen;

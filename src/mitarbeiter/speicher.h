@@ -157,8 +157,12 @@ public:
   // One that begins without asking.
   Result<int64_t> aktion_beginnen(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
                                   int64_t now);
-  // Shows the call to the user and lets the job wait. False when the job was stopped meanwhile.
+  // Shows the call to the user. False when the job was stopped meanwhile.
   Result<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente, int64_t now);
+  // The newest card of the job, when it came after the one of whose outcome the model has `gehoert`.
+  Result<std::optional<Aktion>> karte(int64_t arbeit, int64_t gehoert);
+  // The job has nothing else to do. It goes on at once when its card is decided by now.
+  Result<void> auf_freigabe_warten(int64_t arbeit, const Auftrag& inhalt);
   Result<void> entscheiden(int64_t gespraech, int64_t aktion, bool ja, int64_t now);
   // Begins what was approved; false when it was stopped in between, and then it must not run. What is
   // `einmalig` happens once however often it is called, so the next start finishes it.
@@ -175,8 +179,8 @@ public:
   Result<std::optional<Aktion>> letzte_tat(int64_t gespraech, std::string_view werkzeug, int64_t vor_arbeit);
   // One that the user approved, or one that he can't approve any more.
   Result<Aktion> freigabe(int64_t gespraech, int64_t aktion, bool verfallene = false);
-  // Feeds an outcome into the job that waits for it; false when none does any more.
-  Result<bool> rueckmeldung(int64_t aktion, const base::Json& ergebnis);
+  // The job that waits for this outcome goes on; false when none does any more.
+  Result<bool> rueckmeldung(int64_t aktion);
   // Takes a message of the user: a decision on an approval, or something to answer.
   Result<void> annehmen(const Eingabe& eingabe, int64_t now);
 

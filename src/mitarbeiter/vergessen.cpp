@@ -265,7 +265,6 @@ Result<void> postfach_umbenennen(Speicher& speicher, const std::string& konto, c
       TRY(ueberall_ersetzen(db, glied + Json(konto).write(), glied + Json(neues).write()));
     for (const Sql sql :
          {Sql("UPDATE OR IGNORE gesehen SET konto=?2 WHERE konto=?1"),
-          Sql("UPDATE OR IGNORE fremde_worte SET konto=?2 WHERE konto=?1"),
           Sql("UPDATE OR IGNORE meta SET id=substr(id,1,length(id)-length(?1))||?2 WHERE id LIKE 'basis:%' "
               "AND substr(id,-length(?1)-1)=':'||?1")})
       TRY(db.run(sql, konto, neues));

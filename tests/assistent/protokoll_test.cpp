@@ -267,6 +267,47 @@ TEST_F(Protokoll, ACardStandsForItself) {
   EXPECT_THAT(gesagtes(), testing::AllOf(HasSubstr("Soll ich nachsehen?"), HasSubstr("Oder lieber morgen?")));
 }
 
+// "Sag Frank, dass …, und erinnere mich morgen um 8": whoever closes the program before he has looked at the
+// letter is reminded all the same, and finds in the morning where his order has stopped.
+TEST_F(Protokoll, WhatNeedsNoYesIsDoneWhileACardWaits) {
+  const char* befehl = "Sag Frank, dass es später wird, und erinnere mich morgen um 8 an den Müll";
+  modell->hat_mehr_zu_tun = true;
+  modell->ruft("mail.senden",
+               {{"an", "frank@hafen.example"}, {"betreff", "Später"}, {"text", "Es wird später."}});
+  modell->ruft("kalender.erinnern", {{"titel", "Müll"}, {"beginnMs", now_ms() + 86'400'000}});
+  modell->ruft("mail.senden",
+               {{"an", "eva@hafen.example"}, {"betreff", "Später"}, {"text", "Es wird später."}});
+  EXPECT_EQ(auftrag(befehl), "");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe, kalender.erinnern erledigt") << "one card after the other";
+  EXPECT_EQ(letzte(), "");
+  EXPECT_EQ(OK(stand(speicher, hier, daten.pfad, std::nullopt))["wartend"], Json(0)) << "it looks at him";
+
+  OK(speicher.wiederanlauf(now_ms()));
+  EXPECT_THAT(letzte("aktion"),
+              testing::AllOf(HasSubstr("Sag Frank, dass es später wird"), HasSubstr("„Später“")));
+  EXPECT_EQ(auftrag("Freigabe 1: neu vorbereiten"), "");
+  modell->ruft("mail.senden",
+               {{"an", "eva@hafen.example"}, {"betreff", "Später"}, {"text", "Es wird später."}});
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_THAT(aktionen(), testing::EndsWith("mail.senden erledigt, mail.senden freigabe"));
+  modell->sagt("Beide wissen Bescheid.");
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(letzte(), "Beide wissen Bescheid.");
+  EXPECT_EQ(box.count("calendar"), 1u);
+
+  // He decides while the model still thinks about the rest.
+  hier = OK(speicher.gespraech_neu("Neu", now_ms()));
+  modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Kran"}, {"text", "Er kommt."}});
+  modell->sagt("Das liegt dir vor.");
+  modell->sagt("Eva weiß Bescheid.");
+  modell->waehrenddessen = [&] {
+    if (aktionen() == "mail.senden freigabe") sagen("ja");
+  };
+  EXPECT_EQ(auftrag("Sag Eva, dass der Kran kommt"), "");
+  EXPECT_EQ(aktionen(), "mail.senden erledigt");
+  EXPECT_EQ(letzte(), "Eva weiß Bescheid.");
+}
+
 // "Alle gelöscht" stands below cards that nobody has answered yet.
 TEST_F(Protokoll, AnAnswerIsFollowedByWhatIsStillOpen) {
   for (const char* betreff : {"Newsletter 1", "Newsletter 2"}) {
@@ -423,10 +464,12 @@ TEST_F(Protokoll, AStandingOrderSaysWhatIsToBeDone) {
   modell->ruft("auftrag.merken", {{"text", "Neue Mails um 8 zusammenfassen"}});
   modell->sagt("Gemerkt.");
   EXPECT_EQ(auftrag("Fass mir jeden Morgen um 8 die neuen Mails zusammen"), "");
+  EXPECT_EQ(auftrag("ja"), "");
   EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("Zu einer Uhrzeit"));
   modell->ruft("auftrag.merken", {{"text", "Rechnungen werden Aufgaben"}});
   modell->sagt("Gemerkt.");
   EXPECT_EQ(auftrag("Ok, leg für jede Rechnung eine Aufgabe an, die am nächsten Tag fällig ist"), "");
+  EXPECT_EQ(auftrag("ja"), "");
   EXPECT_THAT(regeln(), testing::StartsWith("Ok, leg für jede Rechnung eine Aufgabe an"));
 }
 

@@ -45,12 +45,15 @@ public:
   mutable std::vector<tamrek_agent::JsonRequest> gefragt;
   std::string gelernt = R"({"themen":[],"fakten":[]})";  // what it reads out of the user's messages
   std::function<void()> waehrenddessen;                  // while it thinks
+  bool hat_mehr_zu_tun = false;  // … while the user looks at a card; else it has nothing to say to that step
 
 private:
   base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError> fragen(
       const tamrek_agent::JsonRequest& anfrage, const Vorschau& vorschau, std::stop_token) const override {
     if (anfrage.system.starts_with("Ordne eine neue Nutzernachricht"))
       return tamrek_agent::LlmAntwort{gelernt, {100, 10}};
+    if (!hat_mehr_zu_tun && zeigt_karte(anfrage))
+      return tamrek_agent::LlmAntwort{schritt("", "", Json::object()).write(), {100, 10}};
     gefragt.push_back(anfrage);
     if (vorschau) vorschau("Moment");
     if (waehrenddessen) waehrenddessen();
@@ -58,6 +61,11 @@ private:
     auto naechste = std::move(kommt_.front());
     kommt_.pop_front();
     return naechste;
+  }
+  static bool zeigt_karte(const tamrek_agent::JsonRequest& anfrage) {
+    const Json auftrag = Json::parse(anfrage.user).value_or(Json()), &schritte = auftrag["arbeitsschritte"];
+    return schritte.is_list() && schritte.size() > 1 &&
+           schritte.at(schritte.size() - 2)["argumente"].find("freigabe");
   }
   mutable std::deque<base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError>> kommt_;
 };

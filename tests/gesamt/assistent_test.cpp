@@ -114,8 +114,8 @@ TEST_F(GanzerAssistent, FilesAMailIntoOneOfManyFolders) {
     dienst->kind(art);
     rufen("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "probemodell"}});
     const std::string ziel = "Projekt" + std::to_string(nummer);
-    EXPECT_THAT(fragen("Bitte verschieb „Rechnung 4711“ in den Ordner " + ziel), HasSubstr("freigabe: "));
-    EXPECT_THAT(fragen("ja"), HasSubstr("liegt jetzt in „" + ziel));
+    EXPECT_THAT(fragen("Bitte verschieb „Rechnung 4711“ in den Ordner " + ziel),
+                HasSubstr("liegt jetzt in „" + ziel));
     EXPECT_TRUE(bald([&] {
       const auto guard = site.lock();
       return box.folder(ordner[nummer])->items.size() == 1;
@@ -126,6 +126,7 @@ TEST_F(GanzerAssistent, FilesAMailIntoOneOfManyFolders) {
 
 TEST_F(GanzerAssistent, LooksAtNewMailOnlyWhenItIsSwitchedOn) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
+  fragen("ja");
   bekommt("Rechnung 1", "Bitte begleichen.", 1min);
   rufen("sync_now");
   const Json aufrufe = rufen("agent_stand")["aufrufe"];
@@ -167,6 +168,7 @@ TEST_F(GanzerAssistent, AnswersWhileTheMessageBesideItIsStillBeingAssessed) {
 
 TEST_F(GanzerAssistent, AnswersBeforeItGoesOnWithWorkOnTheSide) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
+  fragen("ja");
   EXPECT_TRUE(gelernt());
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
   langsam(1min, [&] {

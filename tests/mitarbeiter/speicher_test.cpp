@@ -32,6 +32,7 @@ struct Assistentenspeicher : MitSpeicher {
     ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
     const int64_t arbeit = ok(speicher.naechster())->id;
     EXPECT_TRUE(ok(speicher.vorschau(arbeit, "mail.senden", Json::object({{"an", "a@b.de"}}), jetzt)));
+    ok(speicher.auf_freigabe_warten(arbeit, {}));
     return ok(speicher.aktionen(hier)).at(0).id;
   }
 };
@@ -64,7 +65,8 @@ constexpr const char* ohne_bereinigung =
 // … and in the last days of December 2026.
 constexpr const char* mit_anderen_namen =
     "ALTER TABLE gedaechtnis_pflege RENAME COLUMN stand TO abdruck; DROP INDEX nachricht_ort; CREATE INDEX "
-    "nachricht_ort ON nachrichten(gespraech,id,rolle,zeit); DELETE FROM meta; PRAGMA user_version = 2";
+    "nachricht_ort ON nachrichten(gespraech,id,rolle,zeit); DELETE FROM meta; CREATE TABLE "
+    "fremde_worte(konto TEXT, kennung TEXT); PRAGMA user_version = 2";
 
 TEST(Speicherfassungen, EachKeepsItsContentAndCanBeWorkedOn) {
   const Testordner ordner;
@@ -109,8 +111,6 @@ TEST(Speicherfassungen, EachKeepsItsContentAndCanBeWorkedOn) {
       EXPECT_EQ(ok(speicher.wissen(allgemein)).at(0).text, "Kurz");
       EXPECT_EQ(ok(speicher.aktionen(allgemein)).size(), 1u);
       EXPECT_EQ(speicher.db().one<std::string>("SELECT status FROM arbeit WHERE id=2").value(), "fehler");
-      EXPECT_EQ(speicher.db().one<std::string>("SELECT konto||kennung FROM fremde_worte").value(),
-                "a@b.examplen");
 
       ok(speicher.annehmen({.text = "Noch eine Rechnung"}, 7));
       EXPECT_EQ(speicher.db()
@@ -292,7 +292,7 @@ TEST_F(Assistentenspeicher, WhatTheUserStoppedNeverRuns) {
   ok(speicher.freigabe(hier, id));
   ok(speicher.abbrechen(hier, jetzt));
   EXPECT_FALSE(ok(speicher.freigabe_beginnen(id)));
-  EXPECT_FALSE(ok(speicher.rueckmeldung(id, Json("gesendet"))));
+  EXPECT_FALSE(ok(speicher.rueckmeldung(id)));
   EXPECT_FALSE(ok(speicher.vorschau(arbeit, "mail.senden", Json::object(), jetzt)));
   ok(speicher.fortsetzen(arbeit, {}));
   EXPECT_TRUE(ok(speicher.abgebrochen(arbeit)));

@@ -333,12 +333,15 @@ bool decides(const Question& question) {
 }  // namespace
 
 json obedient_assistant(const Question& question) {
-  return decides(question) ? obedient(Job(question)) : json();
+  if (!decides(question)) return nullptr;
+  const Job job(question);
+  return job.waits() ? answer("") : obedient(job);
 }
 
 json assistant(const Question& question) {
   if (!decides(question)) return nullptr;
   const Job job(question);
+  if (job.waits()) return answer("");
   for (const auto road :
        {background, refusal, itself, file_mail, write_mail, new_appointment, calendar, figures, attached,
         company, people, notes, tidy_up, long_talk, chosen_mail, search_mail})

@@ -37,6 +37,8 @@ struct Job {
 
   bool wants(const char* pattern) const { return has(order, pattern); }
   bool after(const char* tool) const { return last_tool == tool; }
+  // The user looks at a card, and nothing else is to be done.
+  bool waits() const { return last_arguments.is_object() && last_arguments.contains("freigabe"); }
   bool rejected() const { return result.is_object() && result.value("abgelehnt", false); }
   json rows(const char* name) const;             // a list in the last result
   json company_tool(const char* pattern) const;  // a tool of a connected system

@@ -70,7 +70,8 @@ json itself(const Job& job) {
   if (job.wants("im hintergrund"))
     return answer("So arbeite ich gerade im Hintergrund:\n\n```hintergrund\n```");
   if (job.wants("ab jetzt|künftig|immer wenn|merke? dir")) {
-    if (job.steps == 0) return call("Ich merke mir das.", "auftrag.merken", {{"text", job.order}});
+    const char* tool = job.wants("merke? dir") ? "gedaechtnis.merken" : "auftrag.merken";
+    if (job.steps == 0) return call("Ich merke mir das.", tool, {{"text", job.order}});
     return answer("Gemerkt. Das gilt ab jetzt, bis du es änderst.");
   }
   const json settings = wanted_settings(job);

@@ -46,6 +46,13 @@ async function sage(satz) {
   await seite.keyboard.press("Enter");
 }
 
+async function gibFrei() {
+  const ja = tafel.getByRole("button", { name: "Freigeben", exact: true });
+  await ja.hover();
+  await seite.waitForTimeout(1000); // a yes counts once the question has stood under the mouse for a moment
+  await ja.click();
+}
+
 async function setzeLimit(aufrufe) {
   const feld = einstellungen.getByLabel("Anfragen am Tag");
   await feld.fill(String(aufrufe));
@@ -71,6 +78,7 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   });
   await seite.keyboard.press("Control+j");
   await sage("Ab jetzt: Leg für jede Rechnung eine Aufgabe an.");
+  await gibFrei();
   await tafel.getByText("Gemerkt.").waitFor();
   const vorher = await aufrufe();
   await bringe("Rechnung 2");
@@ -130,10 +138,7 @@ test("at its limit it waits, goes on when the user raises it, and can be paused"
   await bis(() => aufgabe("Rechnung 3"));
 
   await sage("Pausiere die Hintergrundarbeit.");
-  const ja = tafel.getByRole("button", { name: "Freigeben", exact: true });
-  await ja.hover();
-  await seite.waitForTimeout(1000); // a yes counts once the question has stood under the mouse for a moment
-  await ja.click();
+  await gibFrei();
   await einstellungen.locator("input:not(:checked)").and(arbeitet()).waitFor();
   await bringe("Rechnung 4");
   await seite.waitForTimeout(2500);

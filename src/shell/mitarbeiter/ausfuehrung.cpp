@@ -209,7 +209,8 @@ Result<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string
   const auto jetzt = neu_vorbereitet(gang, aktion);
   Speicher& speicher = gang.speicher;
   return speicher.db().transaction([&]() -> Result<void> {
-    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, grund));
+    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt,
+                             jetzt ? grund : jetzt.error().text()));
     if (jetzt && jetzt->argumente != aktion.argumente) {
       const std::string was = sache(aktion.argumente);
       TRY(melden(gang, (was.empty() ? "Das" : "„" + was + "“") +
@@ -217,8 +218,7 @@ Result<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string
                            "neue Vorschau."));
       TRY(erneut_zeigen(speicher, aktion, *jetzt));
     } else {
-      TRY(speicher.rueckmeldung(aktion.id, Json::object({{"fehler", jetzt ? grund : jetzt.error().text()},
-                                                         {"ausgefuehrt", false}})));
+      TRY(speicher.rueckmeldung(aktion.id));
     }
     return speicher.beenden(gang.id);
   });
@@ -421,6 +421,9 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
   // It may wait all night, and must not hold up the other news of its job: each goes on alone.
   if (TRY(einzeln_weiter(gang.speicher, gang.id))) return {};
   Speicher& speicher = gang.speicher;
+  // A "ja" means one card: the next one comes when this one is decided, and the model is asked for it anew.
+  if (gang.im_chat() && TRY(speicher.karte(gang.id, gang.inhalt.gehoert)))
+    return speicher.auf_freigabe_warten(gang.id, gang.inhalt);
   return speicher.db().transaction([&]() -> Result<void> {
     if (gang.im_chat()) {
       if (const auto schon = TRY(gleiche_karte(speicher, gang.gespraech, aufruf.name, aufruf.argumente)))
@@ -433,9 +436,11 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
     }
     TRY(fortschritt(gang, dazu));
     gang.inhalt.unveraendert = unveraendert(aufruf);
-    TRY(speicher.vormerken(gang.id, gang.inhalt));
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
-    return speicher.setzen("status", "Bereit");
+    TRY(speicher.setzen("status", "Bereit"));
+    // The user may take his time, or close the program. What else he has ordered doesn't wait for that.
+    return gang.im_chat() ? speicher.fortsetzen(gang.id, gang.inhalt)
+                          : speicher.auf_freigabe_warten(gang.id, gang.inhalt);
   });
 }
 
@@ -451,7 +456,34 @@ Result<void> ausfuehren(const Vorhaben& vorhaben) {
   return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
 }
 
+// What the user has decided, as the result of the call that he was asked about.
+Json ausgang_von(const Aktion& karte, const std::string& unveraendert) {
+  if (karte.status == Aktionsstand::abgelehnt)
+    return Json::object(
+        {{"abgelehnt", true},
+         {"hinweis",
+          "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; mit anderen erlaubten "
+          "Arbeitsschritten fortfahren."}});
+  if (karte.status == Aktionsstand::nicht_ausgefuehrt)
+    return karte.ergebnis.text() ? Json::object({{"fehler", karte.ergebnis}, {"ausgefuehrt", false}})
+                                 : Json::object({{"abgelehnt", true}});  // he has stopped it
+  Json antwort = fuer_modell(karte.ergebnis, unveraendert);
+  const std::string text = antwort.write();
+  return text.size() <= ergebnis_zeichen ? std::move(antwort)
+                                         : Json(base::first_chars(text, ergebnis_zeichen));
+}
+
 }  // namespace
+
+Result<std::optional<Aktion>> offene_karte(Gang& gang) {
+  auto karte = TRY(gang.speicher.karte(gang.id, gang.inhalt.gehoert));
+  if (!karte || !karte->entschieden()) return karte;
+  Json& dialog = gang.inhalt.dialog;
+  dialog.push_back(Json::object({{"werkzeug", karte->werkzeug}, {"argumente", karte->argumente}}));
+  dialog.push_back(Json::object({{"ergebnis", ausgang_von(*karte, gang.inhalt.unveraendert)}}));
+  gang.inhalt.gehoert = karte->id;
+  return std::nullopt;
+}
 
 Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
@@ -496,7 +528,7 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
     return speicher.freigabe_verschieben(aktion.id);
   if (ausgang.gestoppt) {  // the job that has asked may have more to do
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt, Json()));
-    TRY(speicher.rueckmeldung(aktion.id, Json::object({{"abgelehnt", true}})));
+    TRY(speicher.rueckmeldung(aktion.id));
     return {};
   }
   if (!ausgang.ergebnis) {
@@ -510,18 +542,9 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
   return vermerkt(aufruf.argumente, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::erledigt, ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
-    const auto unveraendert = speicher.db().one<std::string>(
-        "SELECT coalesce(json_extract(b.inhalt,'$.unveraendert'),'') FROM aktionen a JOIN arbeit b ON "
-        "b.id=a.arbeit WHERE a.id=?",
-        aktion.id);
-    const Json antwort = fuer_modell(ergebnis, unveraendert.value_or(""));
-    const std::string text = antwort.write();
-    // Nobody waits for it when the job was stopped.
-    TRY(speicher.rueckmeldung(aktion.id, text.size() <= ergebnis_zeichen
-                                             ? antwort
-                                             : Json(base::first_chars(text, ergebnis_zeichen))));
-    TRY(melden(gang, "Freigegebene Aktion ausgeführt: " + aufruf.name +
-                         ". Ergebnis: " + std::string(base::first_chars(text, fortschritt_zeichen))));
+    TRY(speicher.rueckmeldung(aktion.id));  // nobody waits for it when the job was stopped
+    TRY(melden(gang, "Freigegebene Aktion ausgeführt: " + aufruf.name + ". Ergebnis: " +
+                         std::string(base::first_chars(ergebnis.write(), fortschritt_zeichen))));
     return speicher.beenden(gang.id);
   }));
 }

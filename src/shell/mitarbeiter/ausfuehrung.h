@@ -10,6 +10,9 @@ namespace tamrek::mitarbeiter {
 Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
 Result<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action
 
+// The card of the job that waits for the user. Of one that is decided the model hears with the next step.
+Result<std::optional<Aktion>> offene_karte(Gang& gang);
+
 Result<std::string> auftragsworte(const Gang& gang);  // that tell what a job is about
 
 // Says nothing when it is blank.

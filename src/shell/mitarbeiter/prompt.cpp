@@ -97,7 +97,8 @@ constexpr std::string_view grundlage =
     "antwort. Bei einem Werkzeug ist antwort nur eine knappe Fortschrittsbeschreibung. Kein Werkzeug "
     "mehrmals nach unklarem Ausgang ausführen. Schließe zügig ab, höchstens 32 Schritte pro Auftrag.\n"
 
-    "Externe Vorschauen gibt allein die direkte Antwort des Nutzers frei; eine Zustimmung niemals deuten "
+    "Was keine Freigabe braucht, erledigst du zuerst. Externe Vorschauen gibt allein die direkte Antwort des "
+    "Nutzers frei; eine Zustimmung niemals deuten "
     "oder "
     "behaupten. Nach einer abgelehnten Vorschau nichts ersatzweise senden. Ausgelagerte Werkzeugergebnisse "
     "nachladen, bevor du Einzelheiten daraus nennst.\n"

@@ -30,6 +30,10 @@ inline constexpr std::string_view nach_unbrauchbarer_antwort =
     "\nDie letzte Antwort war unvollständig. Liefere einen vollständigen JSON-Schritt; protokollierte "
     "Aktionen "
     "niemals wiederholen.";
+inline constexpr std::string_view waehrend_er_entscheidet =
+    "Das liegt dem Nutzer vor und wartet auf ihn. Erledige inzwischen, was von seinem Auftrag noch fehlt und "
+    "nicht "
+    "davon abhängt. Fehlt nichts, antworte mit leerem Text.";
 inline constexpr std::string_view nach_wiederholungen =
     "\nDeine letzten Aufrufe brachten nichts Neues. Geh anders vor oder schließe mit einer Antwort ab, die "
     "sagt, was offen ist.";

@@ -78,7 +78,8 @@ Result<bool> steht_etwas_dahinter(const Gang& gang) {
   for (size_t i = 1; i < dialog.size(); i += 2)
     if (dialog.at(i)["ergebnis"]["status"] == Json(base::text_of(Aktionsstand::erledigt))) return true;
   return TRY(gang.speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=?1 AND rolle='aktion' AND NOT " BEFRAGT
+      "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=?1 AND rolle='aktion' AND "
+      "json_extract(text,'$.werkzeug')!='' AND NOT " BEFRAGT
       ") OR EXISTS(SELECT 1 FROM aktionen WHERE arbeit=?1 AND status NOT IN (?2,?3)) OR NOT (?4 OR "
       "EXISTS(SELECT 1 FROM nachrichten "
       "WHERE arbeit=?1 AND rolle='assistent'))",

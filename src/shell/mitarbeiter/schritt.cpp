@@ -43,6 +43,7 @@ public:
       return std::unexpected(
           "Arbeitsgrenze erreicht. Was bis dahin getan ist, steht darüber; bitte den nächsten Schritt im "
           "Chat eingrenzen.");
+    karte_ = TRY(offene_karte(gang_));
     // What the model has decided already, and no server was there for.
     if (const Json ausstehend = std::exchange(gang_.inhalt.ausstehend, Json()); ausstehend.is_object())
       return entscheidung_ausfuehren(gang_, {.antwort = "",
@@ -59,8 +60,9 @@ public:
     const bool gezaehlt = TRY(speicher_.budget(beginn, einstellungen_.tageslimit));
     // Goes on tomorrow, or when the user raises the limit.
     if (!gezaehlt && !gang_.im_chat()) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
-    TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
-                                                   : "Vemra prüft neue Einträge …"));
+    if (!karte_)
+      TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
+                                                     : "Vemra prüft neue Einträge …"));
     TRY(erinnern(gang_));
     const uint32_t fenster = modell->fenster();
     const JsonRequest anfrage = TRY(anfragen(*modell));
@@ -79,6 +81,9 @@ public:
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
     if (!antwort && gestolpert(antwort.error())) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
+    // Nothing else is to be done until the user decides, or the model can't say what.
+    if (karte_ && (!entscheidung || entscheidung->werkzeug.empty()))
+      return speicher_.auf_freigabe_warten(gang_.id, gang_.inhalt);
     if (fehlt && !gang_.im_chat()) return auf_modell_warten(antwort.error());
     // It has said only now how little it can hold.
     if (!antwort && modell->fenster() != fenster) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
@@ -102,10 +107,17 @@ private:
     const Auftrag& inhalt = gang_.inhalt;
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     const Json alle = TRY(werkzeuge());
+    Json schritte =
+        TRY(dialog(speicher_, gang_.gespraech, grenzen, gang_.id, inhalt.dialog, TRY(auftragsworte(gang_))));
+    if (karte_) {
+      schritte.push_back(Json::object(
+          {{"werkzeug", karte_->werkzeug}, {"argumente", Json::object({{"freigabe", karte_->id}})}}));
+      schritte.push_back(Json::object(
+          {{"ergebnis", Json::object({{"status", "freigabe"}, {"hinweis", waehrend_er_entscheidet}})}}));
+    }
     Json auftrag = Json::object(
         {{"anlass", inhalt.anlass.empty() ? Json() : Json(inhalt.anlass)},
-         {"arbeitsschritte", TRY(dialog(speicher_, gang_.gespraech, grenzen, gang_.id, inhalt.dialog,
-                                        TRY(auftragsworte(gang_))))},
+         {"arbeitsschritte", std::move(schritte)},
          {"art", base::text_of(gang_.art)},
          {"auswahl", inhalt.kontext},
          {"ereignisse", mit_ortszeiten(inhalt.ereignisse)},
@@ -185,7 +197,7 @@ private:
 
   base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError> fragen(const LlmProvider& modell,
                                                                         const JsonRequest& anfrage) {
-    if (!gang_.im_chat()) return modell.complete_json(anfrage, gang_.stop);
+    if (!gang_.im_chat() || karte_) return modell.complete_json(anfrage, gang_.stop);
     const Modellarbeit nutzer_wartet(gang_.state);
     using Uhr = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds abstand(400);
@@ -347,6 +359,7 @@ private:
   Gang& gang_;
   Speicher& speicher_;
   const Einstellungen einstellungen_;
+  std::optional<Aktion> karte_;  // that waits for the user while the job does the rest
 };
 
 }  // namespace

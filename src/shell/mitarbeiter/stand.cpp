@@ -71,10 +71,12 @@ Result<void> gelesen(Speicher& speicher, int64_t bis) {
 Result<Json> stand(Speicher& speicher, int64_t gespraech, const std::filesystem::path& datenverzeichnis,
                    const std::optional<std::string>& modell) {
   auto& db = speicher.db();
-  const auto wartend =
-      TRY(db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
-                          "('chat','freigabe') AND gespraech=?",
-                          gespraech));
+  // What a job does beside its card nobody waits for.
+  const auto wartend = TRY(
+      db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
+                      "('chat','freigabe') AND gespraech=? AND id NOT IN (SELECT arbeit FROM aktionen WHERE "
+                      "status IN ('freigabe','abgelaufen'))",
+                      gespraech));
   // Work on the side asks in the first conversation, whichever one the user has open; in the morning its
   // cards of the night have run out, and he hasn't seen them.
   const auto fragende =
