@@ -390,6 +390,28 @@ TEST_F(Assistent, ReadsDocumentsAndTablesToTheirEnd) {
               HasSubstr("Seil 150 |  | 15000"));
 }
 
+// On a bank statement the place of a figure says whether it was paid or received.
+TEST_F(Assistent, ReadsAndHandsOnColumnsAsTheyStand) {
+  const std::string auszug = "Soll        Haben\n              55,00";
+  const std::string kennung = mail("bank@kunde.example", "Auszug", auszug);
+  modell->ruft("mail.lesen", {{"kennung", kennung}});
+  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})},
+                               {"betreff", "Auszug"},
+                               {"text", "Anbei."},
+                               {"weiterleitungVon", kennung}});
+  EXPECT_EQ(auftrag("Schick den Auszug weiter"), "");
+  const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
+  EXPECT_THAT(karte["text"].text_or(), HasSubstr(auszug));
+  modell->sagt("Ist eingereiht.");
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_THAT(Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"].write(),
+              HasSubstr("Soll        Haben"));
+  EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
+  ASSERT_EQ(site.sent().size(), 1u);
+  EXPECT_THAT(site.sent()[0].mime,
+              AllOf(HasSubstr("<pre style="), HasSubstr("<div>              55,00</div>")));
+}
+
 TEST_F(Assistent, ReadsSavesAndSendsAttachments) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
   const Testordner zuhause(std::getenv("HOME"));
