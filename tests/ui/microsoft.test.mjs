@@ -26,7 +26,7 @@ test("an answer goes out", async () => {
     from: "eva@fremd.example",
     name: "Eva Lang",
     subject: "Treffen mit Eva",
-    text: "Passt Montag?",
+    text: "Passt Montag?\n\nSoll        Haben\n              55,00",
   });
   await seite.getByRole("button", { name: "Abgleichen" }).click();
   await seite.locator(".qd-zeile", { hasText: "Treffen mit Eva" }).click();
@@ -44,6 +44,7 @@ test("an answer goes out", async () => {
     mails.map((m) => m.recipients),
     [["eva@fremd.example"]],
   );
+  assert.match(mails[0].mime, /<pre [^>]*>Passt Montag\?\r?\n\r?\nSoll {8}Haben\r?\n {14}55,00<\/pre>/);
 });
 
 test("a message counts as answered also when its answer lay among the drafts before", async () => {
