@@ -311,24 +311,18 @@ test("dates for which another rhythm has no place are named before they are lost
   montag.setHours(20, 0, 0, 0);
   const beginnMs = montag.getTime();
   const zeiten = { beginnMs, endeMs: beginnMs + 3_600_000, ganztaegig: false };
-  await p.rufe("termin_speichern", { titel: "Jour fixe", ...zeiten, serie: "FREQ=WEEKLY;COUNT=8", konto });
+  await p.rufe("termin_speichern", { titel: "Ruderrunde", ...zeiten, serie: "FREQ=WEEKLY;COUNT=8", konto });
   const termine = async () => {
     await p.rufe("sync_zubehoer", { konto });
     const alle = await p.rufe("termine", { vonMs: beginnMs, bisMs: beginnMs + 300 * 86_400_000, konto });
-    return alle.filter((t) => /Jour fixe|Mit Eva/.test(t.titel));
+    return alle.filter((t) => /Ruderrunde|Mit Eva/.test(t.titel));
   };
-  const dritter = (await termine())[2];
-  await p.rufe("termin_speichern", {
-    ...dritter,
-    titel: "Mit Eva",
-    nachricht: null,
-    vorher: dritter,
-    serie: null,
-  });
+  const vorher = { ...(await termine())[2], serie: null };
+  await p.rufe("termin_speichern", { ...vorher, titel: "Mit Eva", vorher });
 
   const seite = await p.oeffneHauptfenster();
   await seite.getByRole("button", { name: "Kalender" }).click();
-  const block = seite.locator("[data-termin]", { hasText: "Jour fixe" }).first();
+  const block = seite.locator("[data-termin]", { hasText: "Ruderrunde" }).first();
   if (new Date().getDay() % 6) await seite.keyboard.press("PageDown");
   await block.waitFor();
   await block.focus();
