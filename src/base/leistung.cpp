@@ -1,7 +1,6 @@
 #include "base/leistung.h"
 
 #include <fcntl.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -24,15 +23,7 @@ constexpr uintmax_t kVoll = 4 << 20;
 constexpr int64_t kBlockadeAbMs = 250;
 constexpr int64_t kAufgebenNachMs = 60'000;
 constexpr std::chrono::milliseconds kWarteschwelle{20};
-constexpr std::chrono::seconds kWacheAlle{1}, kWacheHoechstens{8};
-constexpr int64_t kUntaetigUnterUs = 10'000;
-
-// What the calling thread has computed so far.
-int64_t gerechnet_us() {
-  timespec zeit{};
-  ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &zeit);
-  return int64_t{zeit.tv_sec} * 1'000'000 + zeit.tv_nsec / 1'000;
-}
+constexpr std::chrono::seconds kWacheAlle{1};
 
 struct Protokoll {
   std::mutex mutex;  // guards datei and pfad
@@ -64,7 +55,7 @@ void blockade_melden(int64_t dauer) {
 struct Probe {
   std::chrono::steady_clock::time_point beginn = std::chrono::steady_clock::now();
   std::atomic<bool> gelaufen = false;
-  std::atomic<int64_t> dauer = 0, gerechnet = 0;
+  std::atomic<int64_t> dauer = 0;
 
   int64_t bisher() const {
     return gelaufen ? dauer.load()
@@ -72,7 +63,6 @@ struct Probe {
   }
   void laufen() {
     dauer = bisher();
-    gerechnet = gerechnet_us();
     gelaufen = true;
   }
 };
@@ -180,18 +170,11 @@ int64_t laengste_blockade_ms() {
 void fenster_bewachen(const std::function<bool(std::function<void()>)>& post) {
   // Shared with the window's thread, which may run it long after the watch has given it up.
   std::shared_ptr<Probe> probe;
-  int64_t gerechnet = 0;
-  std::chrono::seconds ruhe = kWacheAlle;
   // Mostly the last probe ran at once, and this thread didn't have to wake up for it.
-  while (base::rest(ruhe)) {
+  while (base::rest(kWacheAlle)) {
     while (probe && !probe->gelaufen && probe->bisher() <= kAufgebenNachMs)
       if (!base::rest(std::chrono::milliseconds(20))) return;
     if (probe && probe->bisher() >= kBlockadeAbMs) blockade_melden(probe->bisher());
-    // A window that does next to nothing is looked after less often, so that it can rest.
-    const int64_t jetzt = probe ? probe->gerechnet.load() : 0;
-    const bool untaetig = probe && probe->bisher() < kBlockadeAbMs && jetzt - gerechnet < kUntaetigUnterUs;
-    ruhe = untaetig ? std::min(2 * ruhe, kWacheHoechstens) : kWacheAlle;
-    gerechnet = jetzt;
     probe = std::make_shared<Probe>();
     if (!post([probe] { probe->laufen(); })) return;
   }

@@ -166,20 +166,27 @@ TEST_F(Leistung, TellsWhoKeptALockThatEverybodyNeeds) {
 
 TEST_F(Leistung, TheWatchRecordsAWindowThatStoodStill) {
   tamrek::leistung::oeffnen(ordner);
+  constexpr int still = 4;  // probes, for which it answers at once
   int proben = 0;
   uint64_t vorher = 0;
+  std::chrono::steady_clock::time_point wieder_da;
   std::thread fenster;
   tamrek::leistung::fenster_bewachen([&](const std::function<void()>& aufgabe) {
-    if (++proben == 1) {
-      fenster = std::thread([aufgabe] {
-        std::this_thread::sleep_for(300ms);
+    if (++proben <= still) {
+      wieder_da = std::chrono::steady_clock::now() + 1500ms;
+      aufgabe();
+      return true;
+    }
+    if (proben == still + 1) {
+      fenster = std::thread([aufgabe, wieder_da] {
+        std::this_thread::sleep_until(wieder_da);
         aufgabe();
       });
       return true;
     }
     // A window that answers at once leaves no record, unless the machine itself stands still.
     const uint64_t bisher = std::exchange(vorher, tamrek::leistung::zeilen());
-    if (proben > 2 && bisher == vorher) return false;
+    if (proben > still + 2 && bisher == vorher) return false;
     aufgabe();
     return proben < 20;
   });
