@@ -230,8 +230,9 @@ TEST_F(Anbindungen, AKeyGoesOnlyToTheServiceThatItWasEnteredFor) {
   EXPECT_EQ(schluessel_lesen(ort, "crm").value(), std::nullopt);
 }
 
-TEST_F(Anbindungen, AProbeCallsWhatReadsWhileTheConnectionIsOn) {
+TEST_F(Anbindungen, AProbeCallsWhatReadsBeforeTheAssistantMayUseIt) {
   Verbindung verbindung = crm();
+  verbindung.aktiv = false;
   for (Werkzeug& jedes : verbindung.werkzeuge) jedes.aktiv = false;
   eingerichtet(verbindung, customers_key);
   const auto probe_von = [&](const char* werkzeug) {
@@ -240,10 +241,8 @@ TEST_F(Anbindungen, AProbeCallsWhatReadsWhileTheConnectionIsOn) {
   EXPECT_EQ(probe_von("suchen"), "");
   kunden.clear_log();
   EXPECT_THAT(probe_von("notiz"), HasSubstr("ausschließlich für ausdrücklich als lesend"));
-  verbindung.aktiv = false;
-  ASSERT_EQ(klage(speichern(ort, verbindung, {})), "");
-  EXPECT_EQ(probe_von("suchen"), "Die Unternehmensfunktion ist deaktiviert.");
   EXPECT_TRUE(kunden.log().empty());
+  EXPECT_FALSE(Konfiguration::laden(ort)->verbindungen[0].aktiv);
 }
 
 TEST_F(Anbindungen, RefusesSettingsThatLeadAstray) {

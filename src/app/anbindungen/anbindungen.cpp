@@ -171,7 +171,7 @@ base::Result<Json> probe(const Ort& ort, std::string_view verbindung, std::strin
     return std::unexpected(
         "Die Verbindungsprobe ist ausschließlich für ausdrücklich als lesend eingerichtete Werkzeuge "
         "verfügbar.");
-  eintrag->aktiv = true;
+  gewaehlt.aktiv = eintrag->aktiv = true;  // it is tried before the assistant may use it
   TRY(vorbereiten(gewaehlt, *eintrag, argumente));
   return ausfuehren(gewaehlt, *eintrag, argumente, schluessel);
 }

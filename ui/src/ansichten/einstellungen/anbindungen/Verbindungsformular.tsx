@@ -187,9 +187,7 @@ export function Verbindungsformular(p: FormularEigenschaften) {
             geaendert={Boolean(w.remoteStand && altes(w) && altes(w)?.remoteStand !== w.remoteStand)}
             onAendern={(neu) => setzeWerkzeug(i, neu)}
             onEntfernen={() => setze({ werkzeuge: v.werkzeuge.filter((_, n) => n !== i) })}
-            onProbe={
-              gespeichert.aktiv && altes(w)?.wirkung === "lesen" ? () => setProbe(altes(w)!) : undefined
-            }
+            onProbe={altes(w)?.wirkung === "lesen" ? () => setProbe(altes(w)!) : undefined}
           />
         ))}
         <div className="qd-knopfreihe">
