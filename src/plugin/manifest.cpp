@@ -95,10 +95,11 @@ tamrek_app::Result<void> art_pruefen(const Manifest& manifest) {
 }
 
 tamrek_app::Result<void> rechte_pruefen(const std::vector<string>& rechte) {
+  std::vector<string> alle;
+  for (const auto& [recht, text] : enum_texts(Recht{}))
+    if (recht != Recht::dokumente_bearbeiten) alle.emplace_back(text);
   for (const string& recht : rechte) {
-    if (base::enum_from<Recht>(recht)) continue;
-    std::vector<string> alle;
-    for (const auto& [_, text] : enum_texts(Recht{})) alle.emplace_back(text);
+    if (std::ranges::count(alle, recht) != 0) continue;
     return scheitern("Das Plugin-Manifest verlangt das Recht " + genannt(recht) +
                      ", das es nicht gibt.                      Bekannt sind: " + base::join(alle, ", ") +
                      ".");

@@ -35,6 +35,8 @@ TEST(Manifest, TheFirstThingThatIsWrongIsNamed) {
       {"\"mail-kontext\"", "\"Sidebar\"", "Ungültiger oder doppelter UI-Beitrag."},
       {"[\"mail-lesen\"]", "[]", "Mail-Kontext benötigt das Recht mail-lesen."},
       {"[\"mail-lesen\"]", R"(["mail-lesen","alles"])", "verlangt das Recht „alles“, das es nicht gibt."},
+      {"[\"mail-lesen\"]", R"(["mail-lesen","dokumente-bearbeiten"])",
+       "„dokumente-bearbeiten“, das es nicht gibt."},
       {"a/akte.html", "a/../../akte.html", "„ui.seite“ ist kein Pfad im Paket"},
       {"a/akte.html", "akte.htm", "Eine Plugin-Seite muss auf .html enden."},
       {"\"kunden\"", "\"kunden-\"", "„kennung“ fängt oder endet mit einem Strich."},
