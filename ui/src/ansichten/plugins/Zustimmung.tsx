@@ -13,18 +13,19 @@ interface Anfrage {
 }
 type Offene = Anfrage & { nummer: number; antworte: (ja: boolean) => void };
 
-const offene = speicher<readonly Offene[]>([]);
+export const offene = speicher<readonly Offene[]>([]);
 let nummer = 0;
 
-/** After a no a page has to leave the user the time to go elsewhere, more each time that it insists. */
+/** After a no a plugin has to leave the user the time to go elsewhere, more each time that it insists. */
 const RUHE = { anfangs: 1000, hoechstens: 30_000, vergessenNach: 60_000 };
-let ruhe = RUHE.anfangs;
-let ruheBis = -RUHE.vergessenNach;
+const ruhende = new Map<string, { dauer: number; bis: number }>();
 
-function lassInRuhe(): void {
+function lassInRuhe({ kennung }: Plugin): void {
   const jetzt = performance.now();
-  ruhe = jetzt - ruheBis > RUHE.vergessenNach ? RUHE.anfangs : Math.min(2 * ruhe, RUHE.hoechstens);
-  ruheBis = jetzt + ruhe;
+  const letzte = ruhende.get(kennung);
+  const draengt = letzte && jetzt - letzte.bis <= RUHE.vergessenNach;
+  const dauer = draengt ? Math.min(2 * letzte.dauer, RUHE.hoechstens) : RUHE.anfangs;
+  ruhende.set(kennung, { dauer, bis: jetzt + dauer });
 }
 
 /** So long pages wait for an answer (public/_tamrek/sdk.js). A later yes would do what they have given up. */
@@ -32,7 +33,7 @@ const GEDULD = 330_000;
 
 /** Whether the user allows this one call. */
 export function bitteZustimmen(anfrage: Anfrage): Promise<boolean> {
-  if (performance.now() < ruheBis) return Promise.resolve(false);
+  if (performance.now() < (ruhende.get(anfrage.plugin.kennung)?.bis ?? 0)) return Promise.resolve(false);
   return new Promise((antworte) => {
     const offen = { ...anfrage, nummer: ++nummer, antworte };
     offene.setze((alle) => [...alle, offen]);
@@ -43,11 +44,11 @@ export function bitteZustimmen(anfrage: Anfrage): Promise<boolean> {
   });
 }
 
-function entscheide(anfrage: Offene, ja: boolean): void {
+export function entscheide(anfrage: Offene, ja: boolean): void {
   // A no holds for everything that this plugin asks right now.
   const gilt = (a: Offene) => a === anfrage || (!ja && a.plugin.kennung === anfrage.plugin.kennung);
   const erledigt = offene.lies().filter(gilt);
-  if (!ja) lassInRuhe();
+  if (!ja) lassInRuhe(anfrage.plugin);
   offene.setze((alle) => alle.filter((a) => !gilt(a)));
   for (const a of erledigt) a.antworte(ja);
 }
