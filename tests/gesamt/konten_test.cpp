@@ -538,6 +538,16 @@ TEST_F(Konten, AnAddressIsOneAccountHoweverItIsWritten) {
   EXPECT_EQ(konten(), "Team@firma.example ews 0\nanna@firma.example graph 1\n");
 }
 
+TEST_F(Konten, SettingsOfAgentsThatCannotBeReadAreSaidToBe) {
+  programm.reset();
+  {
+    auto store = tamrek_store::Store::open(daten / "TAMREK" / "tamrek.db").value();
+    ASSERT_TRUE(set_meta(store, "mcp.config.v1", R"({"aktiv":true,"rechte":["alles"]})"));
+  }
+  starten();
+  EXPECT_TRUE(bald([&] { return rufen("mcp_stand")["fehler"].text_or().contains("sind unlesbar"); }));
+}
+
 // Builds of former times spoke ActiveSync, too. Whoever comes from one of them goes on over EWS.
 TEST_F(Konten, AnActiveSyncAccountGoesOnOverExchange) {
   ASSERT_TRUE(exchange());

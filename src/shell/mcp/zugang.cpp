@@ -34,13 +34,19 @@ Result<void> pruefen(const Konfig& konfig) {
   return {};
 }
 
-Result<Konfig> laden(const AppState& state) {
+Result<std::optional<std::string>> gespeichertes(const AppState& state) {
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
-  const auto text = meta(leser.store(), eintrag_konfig);
+  auto text = meta(leser.store(), eintrag_konfig);
   if (!text) return std::unexpected(text.error().text());
-  if (!*text) return Konfig{};
-  auto konfig = base::from_json<Konfig>(**text);
-  if (!konfig) return std::unexpected(konfig.error().text());
+  return std::move(*text);
+}
+
+Result<Konfig> laden(const AppState& state) {
+  const auto text = TRY(gespeichertes(state));
+  if (!text) return Konfig{};
+  auto konfig = base::from_json<Konfig>(*text);
+  if (!konfig)
+    return std::unexpected("Die gespeicherten Einstellungen sind unlesbar: " + konfig.error().text());
   return std::move(*konfig);
 }
 
@@ -60,7 +66,7 @@ Zugang::~Zugang() = default;
 void Zugang::starten() {
   // On a full disk nothing can be read. The user hears of that elsewhere, and nobody thinks of the agents
   // once there is room again.
-  while (!laden(state_))
+  while (!gespeichertes(state_))
     if (!pause(state_, std::chrono::seconds(5))) return;
   const auto versuchen = [&] {
     const auto konfig = laden(state_);
