@@ -189,7 +189,11 @@ private:
 
   StoreResult<void> uebernehmen(Seite& seite, Change& change, const OffeneAenderungen& offene) {
     ungenannte_.erase(change.id);
-    if (change.art == Change::Art::remove) {
+    const auto fund = seite.geholt.find(change.id);
+    // What a page names as changed may be gone when it is asked for, and isn't always named once more.
+    const bool inzwischen_weg =
+        !change.item && fund == seite.geholt.end() && std::ranges::count(seite.verweigert, change.id) == 0;
+    if (change.art == Change::Art::remove || inzwischen_weg) {
       // Where ids survive a move, the folder that it came to may have brought it already.
       if (const auto hier = TRY(koepfe(store_, engine_.account, {change.id}));
           !hier.empty() && hier.front().folder != collection_)
@@ -199,7 +203,7 @@ private:
       report_.reported_ids.push_back(change.id);
     } else if (change.item) {
       TRY(aufnehmen(change.id, *change.item, offene));
-    } else if (const auto fund = seite.geholt.find(change.id); fund != seite.geholt.end()) {
+    } else if (fund != seite.geholt.end()) {
       TRY(aufnehmen(change.id, fund->second, offene));
     }
     return {};

@@ -103,6 +103,17 @@ TEST_F(Abgleichen, ListingFromScratchRemovesOnlyWhatIsGoneForSure) {
   EXPECT_THAT(anbieter->zeichen, ElementsAre("-", "a", "b", "c"));
 }
 
+// One that was read and then thrown away comes as changed alone, or as both.
+TEST_F(Abgleichen, AChangedMessageThatIsNoLongerThereIsGone) {
+  for (const char* id : {"1", "2"}) anbieter->vorhanden[id] = mail(id);
+  anbieter->seiten = {{.changes = {neu("1"), neu("2")}, .state = "a", .reset = true},
+                      {.changes = {neu("1"), neu("2")}, .state = "b"}};
+  ASSERT_TRUE(abgleichen());
+  anbieter->vorhanden.erase("1");
+  ASSERT_TRUE(abgleichen());
+  EXPECT_THAT(ids(), ElementsAre("2"));
+}
+
 TEST_F(Abgleichen, AutomaticMessagesGetNoVector) {
   Message abwesend = mail("1");
   abwesend.subject = "Automatische Antwort: Urlaub";
