@@ -103,7 +103,7 @@ Result<void> Backend::collection_delete(Sammlung art, const CollectionId&) {
   return unsupported(ordner_bleiben[static_cast<size_t>(art)]);
 }
 
-Result<std::vector<Contact>> Backend::contacts(const CollectionId&) {
+Result<Liste<Contact>> Backend::contacts(const CollectionId&) {
   return {};
 }
 Result<Terminliste> Backend::events(int64_t, int64_t) {
@@ -114,7 +114,7 @@ Result<ItemId> Backend::einladung_beantworten(const ItemId&, Einladungsantwort,
   return unsupported("Dieses Postfach kann Besprechungsanfragen nicht beantworten.");
 }
 
-Result<std::vector<Task>> Backend::tasks() {
+Result<Liste<Task>> Backend::tasks() {
   return {};
 }
 Result<TaskId> Backend::task_create(const Task&, const Neuanlage&) {
@@ -130,7 +130,7 @@ Result<Fundort> Backend::task_move(const Task&, const CollectionId&, const Neuan
   return unsupported("Dieses Postfach kann Aufgaben nicht verschieben.");
 }
 
-Result<std::vector<Note>> Backend::notes() {
+Result<Liste<Note>> Backend::notes() {
   return {};
 }
 Result<std::optional<Note>> Backend::note_by_id(const ItemId&) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <set>
 #include <stop_token>
 #include <string_view>
@@ -21,6 +22,30 @@ enum class Einladungsantwort : uint8_t { zusagen, vorlaeufig, absagen };
 struct Terminliste {
   std::vector<CalendarEvent> termine;
   std::vector<std::string> klagen;  // one German sentence for each item that could not be read
+};
+
+// What a provider lists. An entry that can't be read costs itself, and a folder whose entries can't be listed
+// costs those: they stay here as they are.
+template <class T>
+struct Liste : std::vector<T> {
+  struct Luecke {
+    std::string id;     // the entry's or the folder's; "" when nobody can tell which it is
+    std::string klage;  // a German sentence
+  };
+  std::vector<Luecke> luecken = {};
+
+  // Passes it over. When nobody has looked at what was asked for, the listing ends.
+  Result<void> auslassen(std::string id, const Error& error) {
+    if (error.unbeantwortet()) return std::unexpected(error);
+    luecken.push_back({std::move(id), error.text()});
+    return {};
+  }
+  // Whether it may be missing only because it can't be read.
+  bool verschweigt(const T& eintrag) const {
+    return std::ranges::any_of(luecken, [&](const Luecke& jede) {
+      return jede.id.empty() || jede.id == eintrag.id || jede.id == eintrag.collection;
+    });
+  }
 };
 
 inline constexpr std::string_view vielleicht_getan =
@@ -99,21 +124,20 @@ public:
                                                  const Neuanlage& anlage);
   virtual Result<void> collection_delete(Sammlung art, const CollectionId& folder);
 
-  virtual Result<std::vector<Contact>> contacts(
-      const CollectionId& folder = "");  // "" is the default address book
+  virtual Result<Liste<Contact>> contacts(const CollectionId& folder = "");  // "" is the default address book
   virtual Result<Terminliste> events(int64_t from_ms, int64_t to_ms);
   // Answers the invitation's id from now on.
   virtual Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                                const std::optional<std::string>& kommentar, bool senden,
                                                const Neuanlage& anlage);
 
-  virtual Result<std::vector<Task>> tasks();
+  virtual Result<Liste<Task>> tasks();
   virtual Result<TaskId> task_create(const Task& task, const Neuanlage& anlage);
   virtual Result<Task> task_save(const Task& task, const Task& vorher);
   virtual Result<void> task_delete(const Task& task);
   virtual Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug);
 
-  virtual Result<std::vector<Note>> notes();
+  virtual Result<Liste<Note>> notes();
   virtual Result<std::optional<Note>> note_by_id(const ItemId& note);
   virtual Result<ItemId> note_create(const Note& note, const Neuanlage& anlage);
   virtual Result<ItemId> note_save(const Note& note, const Note& jetzt);  // `jetzt`: as it is there

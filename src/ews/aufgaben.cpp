@@ -42,20 +42,20 @@ std::vector<Feldwert> werte(const Task& neu, const Task* alt, std::string_view m
 
 }  // namespace
 
-Result<std::vector<Task>> EwsBackend::tasks() {
-  std::vector<Task> alle;
+Result<Liste<Task>> EwsBackend::tasks() {
+  Liste<Task> alle;
   for (const Sammelordner& ordner : TRY(collections(Sammlung::aufgaben))) {
-    TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "tasks"), "Task", 100, item_form(felder),
-                       [&](const Posten& posten) -> Result<void> {
-                         if (posten.fehler)
-                           return std::unexpected(Error::protocol("Aufgabenabruf: " + posten.fehler->text()));
-                         Task& aufgabe = alle.emplace_back();
-                         aufgabe.id = posten.id;
-                         aufgabe.account = dienst_->postfach();
-                         aufgabe.collection = ordner.id;
-                         lesen(felder, *posten.element, aufgabe);
-                         return {};
-                       }));
+    const auto gelesen = dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "tasks"), "Task", 100,
+                                        item_form(felder), [&](const Posten& posten) -> Result<void> {
+                                          if (posten.fehler) return alle.auslassen(posten.id, *posten.fehler);
+                                          Task& aufgabe = alle.emplace_back();
+                                          aufgabe.id = posten.id;
+                                          aufgabe.account = dienst_->postfach();
+                                          aufgabe.collection = ordner.id;
+                                          lesen(felder, *posten.element, aufgabe);
+                                          return {};
+                                        });
+    if (!gelesen) TRY(alle.auslassen(ordner.id, gelesen.error()));
   }
   return alle;
 }

@@ -100,7 +100,7 @@ public:
                                        const Neuanlage& anlage) override;
 
   // kontakte.cpp
-  Result<std::vector<Contact>> contacts(const CollectionId& folder = "") override;
+  Result<Liste<Contact>> contacts(const CollectionId& folder = "") override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact) override;
@@ -108,14 +108,14 @@ public:
                                const Neuanlage& umzug) override;
 
   // aufgaben.cpp
-  Result<std::vector<Task>> tasks() override;
+  Result<Liste<Task>> tasks() override;
   Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
   Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
   Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp
-  Result<std::vector<Note>> notes() override;
+  Result<Liste<Note>> notes() override;
   Result<std::optional<Note>> note_by_id(const ItemId& note) override;
   Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
   Result<ItemId> note_save(const Note& note, const Note& jetzt) override;

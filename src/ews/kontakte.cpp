@@ -257,18 +257,16 @@ xml::Stueck neuer_kontakt(const Contact& kontakt, std::string_view marke) {
 
 }  // namespace
 
-Result<std::vector<Contact>> EwsBackend::contacts(const CollectionId& folder) {
-  std::vector<Contact> alle;
-  TRY(dienst_->jedes(
-      lesen_kontext, dienst_->ordner(folder, "contacts"), "Contact", 100, form(),
-      [&](const Posten& posten) -> Result<void> {
-        // The caller deletes what is missing, so a list with a gap is no list.
-        if (posten.fehler)
-          return std::unexpected(Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
-        Contact& kontakt = alle.emplace_back(kontakt_lesen(*dienst_, posten.id, *posten.element));
-        if (!folder.empty()) kontakt.collection = folder;
-        return {};
-      }));
+Result<Liste<Contact>> EwsBackend::contacts(const CollectionId& folder) {
+  Liste<Contact> alle;
+  TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(folder, "contacts"), "Contact", 100, form(),
+                     [&](const Posten& posten) -> Result<void> {
+                       if (posten.fehler) return alle.auslassen(posten.id, *posten.fehler);
+                       Contact& kontakt =
+                           alle.emplace_back(kontakt_lesen(*dienst_, posten.id, *posten.element));
+                       if (!folder.empty()) kontakt.collection = folder;
+                       return {};
+                     }));
   return alle;
 }
 

@@ -47,20 +47,22 @@ std::vector<Feldwert> werte(const Note& note, const Note* alt) {
 
 }  // namespace
 
-Result<std::vector<Note>> EwsBackend::notes() {
-  std::vector<Note> alle;
+Result<Liste<Note>> EwsBackend::notes() {
+  Liste<Note> alle;
   const xml::Stueck form = item_form(felder, "Best", {"item:ItemClass"});
   for (const Sammelordner& ordner : TRY(collections(Sammlung::notizen))) {
-    TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "notes"), "Message", 50, form,
-                       [&](const Posten& posten) -> Result<void> {
-                         if (!posten.element || !ist_notiz(*posten.element)) return {};
-                         Note& notiz = alle.emplace_back();
-                         notiz.id = posten.id;
-                         notiz.account = dienst_->postfach();
-                         notiz.collection = ordner.id;
-                         lesen(felder, *posten.element, notiz);
-                         return {};
-                       }));
+    const auto gelesen = dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "notes"), "Message", 50,
+                                        form, [&](const Posten& posten) -> Result<void> {
+                                          if (posten.fehler) return alle.auslassen(posten.id, *posten.fehler);
+                                          if (!ist_notiz(*posten.element)) return {};
+                                          Note& notiz = alle.emplace_back();
+                                          notiz.id = posten.id;
+                                          notiz.account = dienst_->postfach();
+                                          notiz.collection = ordner.id;
+                                          lesen(felder, *posten.element, notiz);
+                                          return {};
+                                        });
+    if (!gelesen) TRY(alle.auslassen(ordner.id, gelesen.error()));
   }
   return alle;
 }

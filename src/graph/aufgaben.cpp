@@ -93,17 +93,27 @@ std::string GraphBackend::aufgabenpfad(const CollectionId& liste, const TaskId& 
          (id.empty() ? "" : "/" + segment(id));
 }
 
-Result<std::vector<Task>> GraphBackend::aufgaben(const CollectionId& liste) const {
-  std::vector<Task> alle;
+Result<Liste<Task>> GraphBackend::aufgaben(const CollectionId& liste) const {
+  Liste<Task> alle;
   for (const Json& json : TRY(zugang_.alle_seiten(aufgabenpfad(liste) + "?$top=100")))
-    alle.push_back(TRY(aufgabe_aus_json(json, konto_, liste)));
+    if (auto aufgabe = aufgabe_aus_json(json, konto_, liste))
+      alle.push_back(std::move(*aufgabe));
+    else
+      TRY(alle.auslassen(json["id"].text_or(), aufgabe.error()));
   return alle;
 }
 
-Result<std::vector<Task>> GraphBackend::tasks() {
-  std::vector<Task> alle;
-  for (const Sammelordner& liste : TRY(aufgabenlisten()))
-    for (Task& aufgabe : TRY(aufgaben(liste.id))) alle.push_back(std::move(aufgabe));
+Result<Liste<Task>> GraphBackend::tasks() {
+  Liste<Task> alle;
+  for (const Sammelordner& liste : TRY(aufgabenlisten())) {
+    auto darin = aufgaben(liste.id);
+    if (!darin) {
+      TRY(alle.auslassen(liste.id, darin.error()));
+      continue;
+    }
+    std::ranges::move(*darin, std::back_inserter(alle));
+    std::ranges::move(darin->luecken, std::back_inserter(alle.luecken));
+  }
   return alle;
 }
 
@@ -139,7 +149,8 @@ Result<Sammelordner> GraphBackend::collection_create(Sammlung art, const std::st
 
 Result<void> GraphBackend::collection_delete(Sammlung art, const CollectionId& folder) {
   if (art != Sammlung::aufgaben) return Backend::collection_delete(art, folder);
-  if (const size_t anzahl = TRY(aufgaben(folder)).size(); anzahl > 0)
+  const auto darin = TRY(aufgaben(folder));
+  if (const size_t anzahl = darin.size() + darin.luecken.size(); anzahl > 0)
     return std::unexpected(Error::other(
         "Der Ordner ist nicht leer — es " + std::string(anzahl == 1 ? "liegt" : "liegen") + " noch " +
         std::to_string(anzahl) + (anzahl == 1 ? " Aufgabe" : " Aufgaben") + " darin. Raeume ihn erst leer."));

@@ -87,7 +87,7 @@ public:
                                        const Neuanlage& anlage) override;
 
   // kontakte.cpp
-  Result<std::vector<Contact>> contacts(const CollectionId& folder = "") override;
+  Result<Liste<Contact>> contacts(const CollectionId& folder = "") override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact) override;
@@ -95,7 +95,7 @@ public:
                                const Neuanlage& umzug) override;
 
   // aufgaben.cpp
-  Result<std::vector<Task>> tasks() override;
+  Result<Liste<Task>> tasks() override;
   Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
   Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
@@ -106,7 +106,7 @@ public:
   Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp; there are no folders of notes
-  Result<std::vector<Note>> notes() override;
+  Result<Liste<Note>> notes() override;
   Result<std::optional<Note>> note_by_id(const ItemId& note) override;
   Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
   Result<ItemId> note_save(const Note& note, const Note& jetzt) override;
@@ -190,7 +190,7 @@ private:
 
   // aufgaben.cpp
   Result<std::vector<Sammelordner>> aufgabenlisten();
-  Result<std::vector<Task>> aufgaben(const CollectionId& liste) const;
+  Result<Liste<Task>> aufgaben(const CollectionId& liste) const;
   Result<CollectionId> liste_von(const Task& task);
   Result<base::Json> aufgabenkopie(const std::string& pfad) const;
   Result<void> aufgabenteile_kopieren(const std::string& von, const std::string& nach) const;

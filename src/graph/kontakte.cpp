@@ -36,14 +36,15 @@ Json kopierrumpf(const Json& kontakt) {
 
 }  // namespace
 
-Result<std::vector<Contact>> GraphBackend::contacts(const CollectionId& folder) {
-  std::vector<Contact> kontakte;
+Result<Liste<Contact>> GraphBackend::contacts(const CollectionId& folder) {
+  Liste<Contact> kontakte;
   for (const Json& json :
        TRY(zugang_.alle_seiten(kontakte_pfad(zugang_, folder) + kontaktfelder + "&$top=100"))) {
     auto kontakt = kontakt_aus_json(json, konto_, folder.empty() ? json["parentFolderId"].text_or() : folder);
-    if (!kontakt)
-      return std::unexpected(Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
-    kontakte.push_back(std::move(*kontakt));
+    if (kontakt)
+      kontakte.push_back(std::move(*kontakt));
+    else
+      TRY(kontakte.auslassen("", Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig")));
   }
   return kontakte;
 }

@@ -41,8 +41,8 @@ std::string GraphBackend::notizpfad(const ItemId& note) const {
   return "/beta" + zugang_.wurzel() + "/notes" + (note.empty() ? "" : "/" + segment(note));
 }
 
-Result<std::vector<Note>> GraphBackend::notes() {
-  std::vector<Note> notizen;
+Result<Liste<Note>> GraphBackend::notes() {
+  Liste<Note> notizen;
   for (const Json& json : TRY(zugang_.alle_seiten(notizpfad() + notizfelder + "&$top=100")))
     if (auto notiz = notiz_aus_json(json, konto_)) notizen.push_back(std::move(*notiz));
   return notizen;

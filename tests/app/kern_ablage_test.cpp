@@ -12,6 +12,7 @@
 #include "core/signaturkontakt.h"
 #include "kern_hilfen.h"
 #include "store/aufgaben.h"
+#include "store/datenbank.h"
 #include "store/kennungen.h"
 #include "store/kontakte.h"
 #include "store/notizen.h"
@@ -55,6 +56,40 @@ TYPED_TEST(KernAblage, KeepsWhatTheProviderCannotReadAnyMore) {
   }
   OK(this->postfach().sync_zubehoer(this->jetzt));
   EXPECT_THAT(OK(notizen_lesen(this->api.store(), anna, 10)), IsEmpty());
+}
+
+// What other devices do with all the others still arrives.
+TYPED_TEST(KernAblage, ADamagedEntryCostsItself) {
+  auto postfach = this->postfach();
+  const auto aufgabe = [&](const char* titel) { return OK(postfach.aufgabe_speichern({.titel = titel})); };
+  const auto kontakt = [&](const char* name) { return OK(postfach.kontakt_speichern({.name = name})); };
+  const std::string kaputte = aufgabe("Kaputt"), andere = aufgabe("Alt"), weg = aufgabe("Weg"),
+                    kaputter = kontakt("Kaputt"), fort = kontakt("Weg");
+  kontakt("Eva");
+  for (const std::string& id : {kaputte, kaputter})
+    this->box.change(id, [](server::Item& item) { item.damaged = true; });
+  this->box.change(andere, [](server::Item& item) { item.subject = "Neu"; });
+  for (const std::string& id : {weg, fort}) this->box.remove(this->box.item(id)->id);
+  EXPECT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, testing::Not(IsEmpty()));
+  std::set<std::string> da;
+  for (const auto& jede : OK(aufgaben_lesen(this->api.store(), anna, 9))) da.insert(jede.title);
+  EXPECT_THAT(da, ElementsAre("Kaputt", "Neu"));
+  da.clear();
+  for (const auto& jeder : OK(kontakte_in(this->api.store(), anna, std::nullopt)))
+    da.insert(jeder.display_name);
+  EXPECT_THAT(da, ElementsAre("Eva", "Kaputt"));
+}
+
+TYPED_TEST(KernAblage, AnAddressBookThatCannotBeStoredKeepsItsContacts) {
+  auto postfach = this->postfach();
+  const server::Id kunden = this->box.create_folder("Kunden", "contacts", "IPF.Contact");
+  OK(postfach.sync_zubehoer(this->jetzt));
+  OK(postfach.kontakt_speichern({.name = "Eva", .ordner = this->box.text(*this->box.folder(kunden))}));
+  OK(this->api.store().db().script(
+      "CREATE TRIGGER voll BEFORE INSERT ON kontaktordner WHEN new.name='Kunden' BEGIN SELECT "
+      "RAISE(ABORT, 'voll'); END"));
+  EXPECT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, SizeIs(1));
+  EXPECT_THAT(OK(kontakte_in(this->api.store(), anna, std::nullopt)), SizeIs(1));
 }
 
 TYPED_TEST(KernAblage, MovingDoesNotTakeBackTheChangesOfOthers) {

@@ -40,7 +40,7 @@ struct Langsam : KeinKonto {
     return antwort;
   }
   Capabilities capabilities() const override { return {.mail = true, .tasks = kann_aufgaben}; }
-  tamrek_core::Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
+  tamrek_core::Result<Liste<Task>> tasks() override { return antworten(Liste<Task>{aufgaben}); }
   tamrek_core::Result<std::vector<Sammelordner>> collections(tamrek_core::Sammlung) override {
     return std::vector<Sammelordner>();
   }
@@ -123,10 +123,10 @@ TEST_F(Gleichzeitig, ASilentServerCostsOneTimeLimitOnly) {
     tamrek_core::Result<std::vector<Sammelordner>> collections(tamrek_core::Sammlung) override {
       return schweigen();
     }
-    tamrek_core::Result<std::vector<Contact>> contacts(const CollectionId&) override { return schweigen(); }
+    tamrek_core::Result<Liste<Contact>> contacts(const CollectionId&) override { return schweigen(); }
     tamrek_core::Result<Terminliste> events(int64_t, int64_t) override { return schweigen(); }
-    tamrek_core::Result<std::vector<Task>> tasks() override { return schweigen(); }
-    tamrek_core::Result<std::vector<Note>> notes() override { return schweigen(); }
+    tamrek_core::Result<Liste<Task>> tasks() override { return schweigen(); }
+    tamrek_core::Result<Liste<Note>> notes() override { return schweigen(); }
   };
   const auto stumm = std::make_shared<Stumm>();
   Postfach postfach({.konto = anna, .backend = stumm},

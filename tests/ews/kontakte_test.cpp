@@ -83,12 +83,15 @@ TEST_F(Kontakte, NumbersStandWhereTheyBelong) {
   EXPECT_EQ(auf_dem_server().phones, (Nummern{{"MobilePhone", "0171 1"}, {"BusinessPhone", "030 2"}}));
 }
 
-// The caller deletes the contacts that are missing, so a gap must not pass for a list.
-TEST_F(Kontakte, AnUnreadableContactMakesTheListInvalid) {
+// The caller deletes the contacts that are missing, so a gap must not pass for one.
+TEST_F(Kontakte, AnUnreadableContactIsAGapInTheList) {
   for (int i = 0; i < 3; ++i) anlegen({.fields = {{"DisplayName", std::to_string(i)}}});
-  ex.anna.change(ex.anna.text(ex.anna.items("contacts")[1]), [](server::Item& item) { item.damaged = true; });
-  EXPECT_EQ(postfach->contacts().error(),
-            Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
+  const ItemId kaputt = OK(postfach->contacts()).at(1).id;
+  ex.anna.change(kaputt, [](server::Item& item) { item.damaged = true; });
+  const auto liste = OK(postfach->contacts());
+  EXPECT_EQ(liste.size(), 2u);
+  EXPECT_TRUE(liste.verschweigt({.id = kaputt}));
+  EXPECT_FALSE(liste.verschweigt({.id = "fort"}));
 }
 
 TEST_F(Kontakte, ATaskThatWasBegunStaysBegun) {

@@ -189,6 +189,7 @@ json task_json(const Call& call, const Item& item) {
                 {"categories", item.categories},
                 {"body", body_of(*call.box, item)}});
   if (task.due) found["dueDateTime"] = date_time(*task.due);
+  if (item.damaged) found["dueDateTime"] = {{"dateTime", "?"}, {"timeZone", "UTC"}};
   if (task.completed) found["completedDateTime"] = date_time(*task.completed);
   for (const auto& [key, value] : item.members)
     if (!key.starts_with(own_list)) found[key] = json::parse(value);

@@ -75,9 +75,10 @@ struct Zubehoerlauf {
     speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufraeumen",
               [&]() -> tamrek_store::Result<uint64_t> {
                 std::vector<std::string> behalten;
-                for (const Sammelordner& jeder : *ordner)
-                  if (gelungen(sammelordner_merken(store, A::sammlung, jeder), mit(A::ordnerart, jeder.name)))
-                    behalten.push_back(jeder.id);
+                for (const Sammelordner& jeder : *ordner) {
+                  gelungen(sammelordner_merken(store, A::sammlung, jeder), mit(A::ordnerart, jeder.name));
+                  if (!jeder.id.empty()) behalten.push_back(jeder.id);  // it is there, stored or not
+                }
                 // Some providers leave out the default folder.
                 if (std::ranges::none_of(*ordner, &Sammelordner::standard))
                   for (const Sammelordner& jeder : TRY(sammelordner_lesen(store, A::sammlung, konto)))
@@ -125,6 +126,13 @@ struct Zubehoerlauf {
     return true;
   }
 
+  // Names what couldn't be read.
+  template <class T>
+  void beklagen(const Liste<T>& liste) {
+    for (const auto& luecke : liste.luecken)
+      ergebnis.klagen.push_back({std::string(Ablage<T>::art) + ": " + luecke.klage});
+  }
+
   void adressbuch_holen(const Sammelordner& ordner) {
     const Abruf abruf(absprache);
     const std::string was = mit("Adressbuch", ordner.name);
@@ -134,7 +142,9 @@ struct Zubehoerlauf {
     if (std::ranges::any_of(*geholt, [&](const Contact& k) { return k.account != konto || k.id.empty(); }))
       ergebnis.klagen.push_back({was + ": unvollständige oder fremde Kontakte"});
     else
-      uebernehmen(abruf, was, vorher, *geholt, [](const Contact&) { return true; });
+      uebernehmen(abruf, was, vorher, *geholt,
+                  [&](const Contact& kontakt) { return !geholt->verschweigt(kontakt); });
+    beklagen(*geholt);
   }
 
   void kontakte() {
@@ -172,17 +182,12 @@ struct Zubehoerlauf {
     const auto geholt = fragen([&] { return (backend.*A::holen)(); });
     // What exists only here has its own kind of id.
     const auto kaeme_vor = [&](const T& eintrag) {
-      return !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag);
+      return !ist_eigene_kennung(A::prefix, eintrag.id) && !geholt->verschweigt(eintrag);
     };
-    if (gelungen(geholt, A::mehrzahl) && uebernehmen(abruf, A::mehrzahl, vorher, *geholt, kaeme_vor))
-      geladen(abruf, A::eintragsart, 0);
+    if (!gelungen(geholt, A::mehrzahl)) return;
+    if (uebernehmen(abruf, A::mehrzahl, vorher, *geholt, kaeme_vor)) geladen(abruf, A::eintragsart, 0);
+    beklagen(*geholt);
   }
-
-  // Listings leave out notes that the provider cannot read. Then ours is the only copy.
-  bool nur_unlesbar(const Note& notiz) {
-    return !fragen([&] { return backend.fetch({notiz.id}); });
-  }
-  bool nur_unlesbar(const Task&) { return false; }
 };
 
 }  // namespace
