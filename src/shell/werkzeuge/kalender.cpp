@@ -555,9 +555,10 @@ std::vector<Werkzeug> kalenderwerkzeuge() {
        .wirkung = W::folgenreich,
        .rumpf = kalender_absagen,
        .argumente = {hauptkonto, kennung},
-       .beschreibung = "Sagt einen Termin ab und benachrichtigt die Teilnehmenden. Einen, den "
-                       "jemand anders angesetzt hat, entfernt es nur aus dem Kalender; absagen kann man ihn "
-                       "mit kalender.einladung_beantworten.",
+       .beschreibung = "Sagt einen Termin ab und benachrichtigt die Teilnehmenden. Die Kennung einer Serie "
+                       "(serienMaster) entfernt alle ihre Termine, auch die vergangenen. Einen, den jemand "
+                       "anders angesetzt hat, entfernt es nur aus dem Kalender; absagen kann man ihn mit "
+                       "kalender.einladung_beantworten.",
        .vorbereiten = termin_absagbar,
        .frage = "Den Termin „{kennung}“ löschen[: {umfang}][. Eine Absage bekommen: {empfaenger}][. "
                 "Eingeladen hat {organisator} und bekommt keine Absage].",
