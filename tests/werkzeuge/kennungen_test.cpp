@@ -70,7 +70,9 @@ TEST_F(Werkzeuge, ReachOnlyWhatTheyAreMadeForInTheNamedMailbox) {
       // A right entry may still be meant for a wrong folder.
       if (richtig && (!nimmt("ordner") || werkzeug.liest())) continue;
       const std::string ordner = eigener(richtig ? Ziel::mail : ordnerart);
-      EXPECT_FALSE(versuchen(werkzeug.name, aufruf(werkzeug, id, ordner))) << werkzeug.name << " " << i;
+      const auto ausgang = versuchen(werkzeug.name, aufruf(werkzeug, id, ordner));
+      const bool nichts_gelesen = ausgang && werkzeug.liest() && ausgang->members()[0].second.is_null();
+      EXPECT_TRUE(!ausgang || nichts_gelesen) << werkzeug.name << " " << i;
       ++gerufen;
     }
   }

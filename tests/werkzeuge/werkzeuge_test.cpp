@@ -508,7 +508,7 @@ TEST_F(Werkzeuge, KeepWhatIsNotNamedOfContactsAndTasks) {
   EXPECT_TRUE(anschrift(Json()).is_null());
   EXPECT_EQ(rufen("kontakte.suchen", {{"frage", "huber"}})["kontakte"].size(), 1u);
   rufen("kontakte.entfernen", {{"kennung", neue}});
-  EXPECT_NE(klage("kontakte.lesen", {{"kennung", neue}}), "");
+  EXPECT_TRUE(rufen("kontakte.lesen", {{"kennung", neue}})["eintrag"].is_null());
 
   const Json aufgabe = rufen("aufgaben.speichern",
                              {{"titel", "Angebot"}, {"faelligMs", int64_t{1'900'000'000'000}}})["kennung"];

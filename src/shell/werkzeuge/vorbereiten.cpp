@@ -98,15 +98,19 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   if (const std::string genannt = wert(argumente, "konto"); !genannt.empty()) {
     const std::string konto = TRY(postfach_namens(leser, genannt));
     argumente.set("konto", konto);
-    // Not every call is asked about, and none may reach what is of another kind or lies in another mailbox.
+    // Not every call is asked about, and none may change what is of another kind or lies in another mailbox.
+    // Whoever only reads hears from the tool what is gone.
     if (werkzeug.ziel && werkzeug.ziel != Ziel::ordner && !kennung.empty())
-      TRY(eintrag_finden(state, leser, *werkzeug.ziel, konto, kennung));
+      if (const auto da = eintrag_finden(state, leser, *werkzeug.ziel, konto, kennung);
+          !da && !werkzeug.liest())
+        return std::unexpected(da.error());
     return {};
   }
   std::string konto;
-  if (werkzeug.ziel == Ziel::ordner && !kennung.empty()) {
-    const auto gemeint = TRY(eintrag_suchen(state, leser, Ziel::ordner, kennung));
-    konto = gemeint ? gemeint->konto : TRY(ungenanntes(ruf, leser, werkzeug));  // it may be named by its name
+  if (werkzeug.ziel && (werkzeug.ziel == Ziel::ordner || werkzeug.liest()) && !kennung.empty()) {
+    const auto gemeint = TRY(eintrag_suchen(state, leser, *werkzeug.ziel, kennung));
+    // A folder may be named by its name. What is gone the tool finds nowhere.
+    konto = gemeint ? gemeint->konto : TRY(ungenanntes(ruf, leser, werkzeug));
   } else if (werkzeug.ziel && !kennung.empty()) {
     konto = TRY(eintrag_finden(state, leser, *werkzeug.ziel, "", kennung)).konto;
   }
