@@ -182,6 +182,7 @@ TEST_F(Assistent, AsksByWhoGetsToReadWhatComesOfIt) {
         if (gelesen) modell->ruft("mail.lesen", {{"kennung", kennung}});
         Json dort = argumente;
         dort.set("konto", konto);
+        if (gelesen && dort.find("titel")) dort.set("titel", "Noch einmal: " + dort["titel"].text_or());
         modell->antwortet(
             Json::object({{"antwort", ""}, {"werkzeug", werkzeug}, {"argumente", dort.write()}}).write());
         modell->sagt("Gut.");

@@ -297,6 +297,10 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
         worum(benannte) + ": " + ohne_punkt(grund) +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
+  if ((*ausgang.ergebnis)["bereitsVorhanden"] == Json(true)) {  // nothing has happened
+    TRY(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, *ausgang.ergebnis));
+    return weiter(gang, aufruf, *ausgang.ergebnis);
+  }
   return vermerkt(benannte, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));

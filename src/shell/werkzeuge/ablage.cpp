@@ -10,6 +10,7 @@
 #include "core/modell.h"
 #include "core/textabgleich.h"
 #include "core/zeit.h"
+#include "shell/werkzeuge/gang.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/zeiten.h"
 #include "store/aufgaben.h"
@@ -221,7 +222,40 @@ Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
   return nicht_laengst_vorbei(tag);
 }
 
-Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
+// Of a message the assistant makes no task by itself when there is one already, whatever that is called and
+// whoever has made it. Only its own job may make several.
+Result<std::optional<string>> von_anderen_angelegt(mitarbeiter::Gang& gang, std::string_view werkzeug,
+                                                   Postfach& postfach, const string& nachricht) {
+  const auto bisher = gang.speicher.bisher(gang.id, werkzeug);
+  if (!bisher) return std::unexpected(bisher.error().text());
+  for (auto& jede : TRY(aufgaben_der_nachricht(postfach.store(), postfach.konto(), nachricht)))
+    if (std::ranges::none_of(*bisher, [&](const mitarbeiter::Frueheres& seines) {
+          return seines.selbst && seines.aktion.ergebnis["kennung"] == Json(jede.id);
+        }))
+      return std::move(jede.id);
+  return std::nullopt;
+}
+
+// The task that a model asks for, when it is there already: by hand, from another order, from a night's work.
+// It is another one when it comes from another message or is due on another day, and one that is done may be
+// due again, as a report each week is.
+Result<std::optional<string>> schon_da(const Ruf& ruf, Postfach& postfach,
+                                       const tamrek_app::AufgabeEingabe& neu) {
+  if (!ruf.von_modell() || neu.id) return std::nullopt;
+  if (ruf.gang && !ruf.gang->im_chat() && neu.quelle)
+    if (auto kennung = TRY(von_anderen_angelegt(*ruf.gang, ruf.name, postfach, *neu.quelle))) return kennung;
+  const auto form = [](const string& titel) { return base::lower(base::collapse_space(titel)); };
+  const auto andere = [](const auto& eine, const auto& andere) { return eine && andere && *eine != *andere; };
+  for (auto& jede : TRY(offene_aufgaben(postfach.store(), postfach.konto(), alle)))
+    if (form(jede.title) == form(neu.titel) && !andere(jede.source_message, neu.quelle) &&
+        !andere(jede.due_at, neu.faelligMs))
+      return std::move(jede.id);
+  return std::nullopt;
+}
+
+Ausgang aufgaben_speichern(const Ruf& ruf, const Argumente& argumente) {
+  auto postfach = TRY(ruf.state.postfaecher->oeffnen(argumente.konto()));
+  TRY(ruf.weiter());
   const auto bisher =
       TRY(gespeichert(aufgabe_lesen(postfach.store(), postfach.konto(), argumente.text("kennung"))));
   string titel = argumente.gefuellt("titel").value_or(bisher.title);
@@ -238,7 +272,13 @@ Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
       .erledigt = argumente.ja_nein("erledigt").value_or(bisher.completed),
       .quelle = std::move(quelle),
       .ordner = argumente.wortlaut("ordner")};
-  return Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu))}});
+  if (auto kennung = TRY(schon_da(ruf, postfach, neu)))
+    return Json::object({{"kennung", std::move(*kennung)},
+                         {"bereitsVorhanden", true},
+                         {"hinweis", "Keine doppelte Aufgabe angelegt."}});
+  Json ergebnis = Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu))}});
+  ++*ruf.state.sync_stand;
+  return ergebnis;
 }
 
 // ---- notes
