@@ -72,7 +72,6 @@ struct Auftrag {
   int64_t gehoert = 0;                     // its newest card of whose outcome the model knows
   base::Json dialog = base::Json::list();  // calls and their results by turns
   base::Json ausstehend;                   // a call for which no server was there
-  std::string unveraendert;                // what its card leaves as it was, for the model
   int64_t bereitMs = 0;                    // not before
   uint32_t stillstand = 0;                 // so many steps in a row have brought nothing new
   uint32_t formatversuche = 0, gedaechtnisversuche = 0, lernversuche = 0, netzversuche = 0,
@@ -86,7 +85,7 @@ struct Auftrag {
   std::optional<std::string> anbindungenStand;
 
   FIELDS(text, nachricht, eingefuegt, vorgeschlagen, postfach, kontext, ereignisse, anlass, aktion, neu,
-         teilVon, gehoert, dialog, ausstehend, unveraendert, bereitMs, stillstand, formatversuche,
+         teilVon, gehoert, dialog, ausstehend, bereitMs, stillstand, formatversuche,
          gedaechtnisversuche, lernversuche, netzversuche, serverversuche, gestolpert, gewichen,
          kompressionVersucht, bereinigt, modellantworten, gedaechtnisRevision, erinnerungsTreffer,
          anbindungenStand)

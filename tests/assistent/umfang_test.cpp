@@ -331,40 +331,27 @@ TEST_F(Umfang, ASwitchThatIsOffBesideSomethingElseChangesNothing) {
   EXPECT_EQ(OK(speicher.einstellungen()).persoenlichkeit, "Knapp.");
 }
 
-// A model may only have named the entry once more, or the user may want just that.
-TEST_F(Umfang, ANameThatSaysLessIsNotTakenOverInSilence) {
+// Nobody guesses from its words whether a name was meant.
+TEST_F(Umfang, AnEntryIsCalledWhatTheCallSays) {
   const std::string aufgabe = OK(postfach().aufgabe_speichern({.titel = "Angebot Müller (dringend)"}));
-  const auto titel = [&] { return OK(aufgabe_lesen(leser().store(), anna, aufgabe))->title; };
   nach("Nenn die Aufgabe nur noch Angebot Müller, bis Mai", "aufgaben.speichern",
        {{"kennung", aufgabe}, {"titel", "Angebot Müller"}, {"faelligMs", "2031-05-05"}});
-  EXPECT_EQ(titel(), "Angebot Müller (dringend)");
-  EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("titel"));
-  nach("Doch bis Juni", "aufgaben.speichern",
-       {{"kennung", aufgabe}, {"titel", "Angebot Müller (dringend)"}, {"faelligMs", "2031-06-05"}});
-  EXPECT_TRUE(ergebnis()["unveraendert"].is_null()) << "it is called so";
-  nach("Ja, der Titel auch", "aufgaben.speichern", {{"kennung", aufgabe}, {"titel", "Angebot Müller"}});
-  EXPECT_EQ(titel(), "Angebot Müller");
+  EXPECT_EQ(OK(aufgabe_lesen(leser().store(), anna, aufgabe))->title, "Angebot Müller");
+  EXPECT_TRUE(ergebnis()["unveraendert"].is_null());
 
-  // What is said beside it as it is already changes nothing.
-  const std::string termin = OK(postfach().termin_speichern(
-      {.titel = "Übergabe Halle 3", .beginnMs = morgen(), .endeMs = morgen() + stunde}));
-  OK(postfach().sync_kalender(now_ms()));
-  nach("Nenn den Termin nur Übergabe", "kalender.speichern",
-       {{"kennung", termin}, {"titel", "Übergabe"}, {"beginnMs", morgen()}, {"ganztaegig", false}});
-  EXPECT_EQ(OK(postfach().termin_holen(termin))->titel, "Übergabe");
-
-  // After a card the model hears it, too.
-  const std::string runde = OK(postfach().termin_speichern({.titel = "Planung Halle 3",
+  // After a card the model hears what it has left as it was, too.
+  const std::string runde = OK(postfach().termin_speichern({.titel = "Planung",
                                                             .beginnMs = morgen(),
                                                             .endeMs = morgen() + stunde,
+                                                            .ort = "Halle 3",
                                                             .teilnehmer = {{"eva@hafen.example"}}}));
   OK(postfach().sync_kalender(now_ms()));
-  EXPECT_THAT(nach("Nur Planung, um 13 Uhr", "kalender.speichern",
-                   {{"kennung", runde}, {"titel", "Planung"}, {"beginnMs", morgen() + 4 * stunde}}),
+  EXPECT_THAT(nach("Erst um 13 Uhr", "kalender.speichern",
+                   {{"kennung", runde}, {"beginnMs", morgen() + 4 * stunde}, {"ort", ""}}),
               testing::EndsWith("kalender.speichern freigabe"));
   ja();
-  EXPECT_EQ(OK(postfach().termin_holen(runde))->titel, "Planung Halle 3");
-  EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("titel"));
+  EXPECT_EQ(OK(postfach().termin_holen(runde))->ort, "Halle 3");
+  EXPECT_THAT(ergebnis()["unveraendert"].text_or(), HasSubstr("ort"));
 }
 
 // Filing gives the message another id while the model still thinks.

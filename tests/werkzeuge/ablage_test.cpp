@@ -100,18 +100,6 @@ TEST_F(Ablage, OfAnEntryChangesOnlyWhatIsNamed) {
   EXPECT_EQ(anschrift({{"art", "privat"}, {"strasse", "Weg 1"}}), "Kai 2 20095, Weg 1 ")
       << "another one, which takes nothing from the first";
 
-  const auto als_modell = [&](const char* werkzeug, Json argumente) {
-    if (!vorbereiten({.state = state, .agent = "ein Modell"}, *finden(werkzeug), argumente)) return Json();
-    return argumente;
-  };
-  EXPECT_EQ(
-      als_modell("aufgaben.speichern",
-                 Json::object({{"kennung", aufgabe}, {"titel", "drucker"}, {"erledigt", false}}))["titel"],
-      Json());
-  EXPECT_EQ(
-      als_modell("aufgaben.speichern", Json::object({{"kennung", aufgabe}, {"titel", "Drucker"}}))["titel"],
-      Json("Drucker"))
-      << "nothing else changes, so that is what he wants";
   for (const char* neues : {"aufgaben.speichern", "notizen.speichern", "kontakte.speichern"})
     EXPECT_FALSE(passend(finden(neues)->argumente, Json::object())) << neues << " needs a name";
 }

@@ -439,6 +439,96 @@ TEST_F(Werkzeuge, EmptyOnlyWhatIsNamedForIt) {
   EXPECT_FALSE(wie_gemeint(modell, *finden("aufgaben.speichern"), ohne_titel));
 }
 
+// The rule of vorbereiten.h, with a task that is done and due. Models fill in what there is.
+TEST_F(Werkzeuge, ChangeTheFieldsThatAreMeant) {
+  const Json tag = int64_t{1'935'619'200'000}, anderer = int64_t{1'935'705'600'000};
+  const struct {
+    std::initializer_list<Json::Member> nennt;
+    const char* wird;         // its title, whether it is open, whether it is due; "" when the call is refused
+    const char* bleibt = "";  // what the model hears of
+  } faelle[] = {
+      {{{"titel", "Bericht"}}, "Bericht"},
+      {{{"titel", "steuer"}}, "steuer"},
+      {{{"titel", "Bericht"}, {"erledigt", false}, {"faelligMs", 0}}, "Bericht", "erledigt, faelligMs"},
+      {{{"titel", "Bericht"}, {"ordner", ""}, {"quelle", nullptr}}, "Bericht"},
+      {{{"titel", "Bericht"}, {"leeren", Json::list({"faelligMs"})}}, "Bericht, nie"},
+      {{{"erledigt", false}}, "Steuer 2030, offen"},
+      {{{"erledigt", false}, {"titel", nullptr}, {"faelligMs", nullptr}}, "Steuer 2030, offen"},
+      {{{"faelligMs", nullptr}}, "Steuer 2030, nie"},
+      {{{"faelligMs", ""}}, "Steuer 2030, nie"},
+      {{{"titel", "Steuer 2030"}, {"erledigt", false}}, "", "erledigt"},
+      {{{"titel", "Steuer 2030"}, {"faelligMs", tag}, {"erledigt", false}}, "", "erledigt"},
+      {{{"erledigt", false}, {"faelligMs", ""}}, "", "erledigt, faelligMs"},
+      {{{"titel", ""}}, ""},
+      {{{"titel", "Steuer 2030"}, {"erledigt", true}}, "Steuer 2030"},
+      {{{"titel", "Steuer 2030"}, {"faelligMs", anderer}, {"erledigt", false}}, "Steuer 2030", "erledigt"},
+  };
+  const Ruf modell{.state = state, .agent = "Claudia"};
+  const Werkzeug& werkzeug = *finden("aufgaben.speichern");
+  for (const auto& [nennt, wird, bleibt] : faelle) {
+    const Json kennung = rufen("aufgaben.speichern",
+                               {{"titel", "Steuer 2030"}, {"faelligMs", tag}, {"erledigt", true}})["kennung"];
+    Json argumente = Json::object(nennt).set("kennung", kennung);
+    const std::string aufruf = argumente.write();
+    const Ausgang ausgang = [&]() -> Ausgang {
+      TRY(wie_gemeint(modell, werkzeug, argumente));
+      TRY(vorbereiten(modell, werkzeug, argumente));
+      return ausfuehren(modell, werkzeug, argumente);
+    }();
+    const std::string gehoert = ausgang ? (*ausgang)["unveraendert"].text_or() : ausgang.error().text;
+    EXPECT_THAT(gehoert, HasSubstr(*bleibt ? "Nicht geändert: " + std::string(bleibt) + "." : "")) << aufruf;
+    const Json danach = rufen("aufgaben.lesen", {{"kennung", kennung}})["eintrag"];
+    const std::string stand = danach["title"].text_or() +
+                              (danach["completed"] == Json(false) ? ", offen" : "") +
+                              (danach["due_at"].is_null() ? ", nie" : "");
+    EXPECT_EQ(stand, ausgang ? wird : "Steuer 2030") << aufruf << gehoert;
+    EXPECT_EQ(ausgang.has_value(), *wird != '\0') << aufruf << gehoert;
+    rufen("aufgaben.entfernen", {{"kennung", kennung}});
+  }
+}
+
+// By hand, in the chat, in a night's work: it is one task.
+TEST_F(Werkzeuge, MakeATaskOnce) {
+  plan_zustellen();
+  const Json plan = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
+  box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
+  abgleichen();
+  const Json angebot = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
+  ASSERT_NE(plan, angebot);
+  const Ruf modell{.state = state, .agent = "Claudia"};
+  const auto anlegen = [&](std::initializer_list<Json::Member> werte) {
+    Json argumente = Json::object(werte);
+    EXPECT_TRUE(vorbereiten(modell, *finden("aufgaben.speichern"), argumente));
+    return ausfuehren(modell, *finden("aufgaben.speichern"), argumente).value();
+  };
+  const Json erste = rufen("aufgaben.speichern", {{"titel", "Plan prüfen"}, {"quelle", plan}})["kennung"];
+  for (const Json& quelle : {plan, Json()}) {
+    const Json wieder = anlegen({{"titel", " plan  PRÜFEN"}, {"quelle", quelle}});
+    EXPECT_EQ(wieder["kennung"], erste);
+    EXPECT_EQ(wieder["hinweis"], Json("Keine doppelte Aufgabe angelegt."));
+  }
+  EXPECT_NE(anlegen({{"titel", "Plan prüfen"}, {"quelle", angebot}})["kennung"], erste) << "another mail";
+  EXPECT_NE(anlegen({{"titel", "Kran prüfen"}, {"quelle", plan}})["kennung"], erste) << "another task";
+
+  // Each week anew, and for each day.
+  const Json bericht = anlegen({{"titel", "Bericht"}, {"faelligMs", "2031-05-05"}})["kennung"];
+  EXPECT_NE(anlegen({{"titel", "Bericht"}, {"faelligMs", "2031-05-12"}})["kennung"], bericht);
+  for (const Json& jede : {bericht, erste})
+    rufen("aufgaben.speichern", {{"kennung", jede}, {"erledigt", true}});
+  EXPECT_NE(anlegen({{"titel", "Bericht"}, {"faelligMs", "2031-05-05"}})["kennung"], bericht);
+  // A person who wants two gets two.
+  EXPECT_NE(rufen("aufgaben.speichern", {{"titel", "Bericht"}})["kennung"],
+            rufen("aufgaben.speichern", {{"titel", "Bericht"}})["kennung"]);
+}
+
+TEST_F(Werkzeuge, FindNothingWhereAnEntryIsGone) {
+  for (const char* name : {"kontakte.lesen", "aufgaben.lesen", "notizen.lesen"})
+    for (const Json& konto : {Json(), Json(postfach::anna)})
+      EXPECT_EQ(rufen(name, {{"kennung", "fort"}, {"konto", konto}}), Json::object({{"eintrag", nullptr}}))
+          << name;
+  EXPECT_NE(klage("aufgaben.speichern", {{"kennung", "fort"}, {"titel", "x"}}), "");
+}
+
 // A refusal is an answer to the caller. Only what may have happened is unclear.
 TEST_F(Werkzeuge, TellWhatMayHaveHappened) {
   const auto speichern = [&] {

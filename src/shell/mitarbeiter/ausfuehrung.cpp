@@ -57,8 +57,7 @@ Json ohne(const Json& objekt, std::string_view weg) {
 struct Aufruf {
   std::string name;
   Json argumente;
-  const Werkzeug* werkzeug = nullptr;         // null pointer: there is none of that name for the assistant
-  std::vector<std::string> uebergangen = {};  // what the model may have filled in without a thought
+  const Werkzeug* werkzeug = nullptr;  // null pointer: there is none of that name for the assistant
 };
 
 Aufruf aufruf_von(const AppState& state, std::string name, Json argumente) {
@@ -257,17 +256,6 @@ Result<void> vermerkt(const Json& benannte, const Result<void>& vermerk) {
       vermerk.error().text() + ")");
 }
 
-// A model that has meant it after all can still say so.
-std::string unveraendert(const Aufruf& aufruf) {
-  if (aufruf.uebergangen.empty()) return "";
-  return "Nicht geändert: " + base::join(aufruf.uebergangen, ", ") +
-         ". Will der Nutzer auch das, rufe noch einmal nur damit auf.";
-}
-Json fuer_modell(Json ergebnis, const std::string& unveraendert) {
-  if (unveraendert.empty() || !ergebnis.is_object()) return ergebnis;
-  return ergebnis.set("unveraendert", unveraendert);
-}
-
 // The record says "laeuft" before anything happens and what came of it together with the job's progress. So a
 // process that dies in between leaves a call that nobody makes again.
 Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
@@ -305,9 +293,7 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     TRY(getanes_zeigen(gang, aufruf.name, benannte, *ausgang.ergebnis));
-    return weiter(
-        gang, aufruf,
-        base::first_chars(fuer_modell(*ausgang.ergebnis, unveraendert(aufruf)).write(), ergebnis_zeichen));
+    return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
   }));
 }
 
@@ -407,15 +393,8 @@ Pruefung nicht_noch_einmal(Vorhaben& vorhaben) {
 
 // What is found to be wrong first is said. Only a call that could happen is compared with earlier ones.
 Pruefung pruefen(Vorhaben& vorhaben) {
-  const Json verlangte = vorhaben.aufruf.argumente;
   for (const auto schritt : {verstehen, vervollstaendigen, einlassen, nicht_noch_einmal})
     TRY(schritt(vorhaben));
-  // Switches that are off and names that say less, beside something else. In what is new they are off anyway.
-  if (vorhaben.aufruf.werkzeug->macht_neues(verlangte)) return {};
-  for (const auto& [name, wert] : verlangte.members())
-    if (const Json& jetzt = vorhaben.aufruf.argumente;
-        (wert == Json(false) && !jetzt.find(name)) || jetzt[werkzeuge::verkuerzt] == Json(name))
-      vorhaben.aufruf.uebergangen.push_back(name);
   return {};
 }
 
@@ -439,7 +418,6 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
       TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, berichtigung));
     }
     TRY(fortschritt(gang, dazu));
-    gang.inhalt.unveraendert = unveraendert(aufruf);
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
     TRY(speicher.setzen("status", "Bereit"));
     // The user may take his time, or close the program. What else he has ordered doesn't wait for that.
@@ -461,7 +439,7 @@ Result<void> ausfuehren(const Vorhaben& vorhaben) {
 }
 
 // What the user has decided, as the result of the call that he was asked about.
-Json ausgang_von(const Aktion& karte, const std::string& unveraendert) {
+Json ausgang_von(const Aktion& karte) {
   if (karte.status == Aktionsstand::abgelehnt)
     return Json::object(
         {{"abgelehnt", true},
@@ -471,10 +449,8 @@ Json ausgang_von(const Aktion& karte, const std::string& unveraendert) {
   if (karte.status == Aktionsstand::nicht_ausgefuehrt)
     return karte.ergebnis.text() ? Json::object({{"fehler", karte.ergebnis}, {"ausgefuehrt", false}})
                                  : Json::object({{"abgelehnt", true}});  // he has stopped it
-  Json antwort = fuer_modell(karte.ergebnis, unveraendert);
-  const std::string text = antwort.write();
-  return text.size() <= ergebnis_zeichen ? std::move(antwort)
-                                         : Json(base::first_chars(text, ergebnis_zeichen));
+  const std::string text = karte.ergebnis.write();
+  return text.size() <= ergebnis_zeichen ? karte.ergebnis : Json(base::first_chars(text, ergebnis_zeichen));
 }
 
 }  // namespace
@@ -484,7 +460,7 @@ Result<std::optional<Aktion>> offene_karte(Gang& gang) {
   if (!karte || !karte->entschieden()) return karte;
   Json& dialog = gang.inhalt.dialog;
   dialog.push_back(Json::object({{"werkzeug", karte->werkzeug}, {"argumente", karte->argumente}}));
-  dialog.push_back(Json::object({{"ergebnis", ausgang_von(*karte, gang.inhalt.unveraendert)}}));
+  dialog.push_back(Json::object({{"ergebnis", ausgang_von(*karte)}}));
   gang.inhalt.gehoert = karte->id;
   return std::nullopt;
 }

@@ -14,6 +14,7 @@
 #include "shell/mitarbeiter/protokoll.h"
 #include "shell/mitarbeiter/stand.h"
 #include "shell/werkzeuge/anhang.h"
+#include "shell/werkzeuge/vorbereiten.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -163,7 +164,8 @@ werkzeuge::Ausgang stand(Gang& gang, const Argumente&) {
 tamrek::Result<void> bekannte_einstellungen(const Ruf&, Json& argumente) {
   static constexpr std::string_view bekannt[] = {"aktiv", "proaktiv", "tageslimit", "persoenlichkeit"};
   for (const auto& [name, wert] : argumente.members())
-    if (std::ranges::count(bekannt, name) == 0) return std::unexpected("Unbekannte Verhaltenseinstellung.");
+    if (std::ranges::count(bekannt, name) == 0 && name != werkzeuge::uebergangen)
+      return std::unexpected("Unbekannte Verhaltenseinstellung.");
   return {};
 }
 werkzeuge::Ausgang einstellen(Gang& gang, const Argumente& argumente) {

@@ -10,6 +10,7 @@ namespace tamrek::werkzeuge {
 base::Json Argument::leer() const {
   const base::Json form = *base::Json::parse("{" + std::string(schema) + "}");
   if (form["type"] == base::Json("string")) return "";
+  if (schaltet) return false;
   return form["type"] == base::Json("array") ? base::Json::list() : base::Json();
 }
 

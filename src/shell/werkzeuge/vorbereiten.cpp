@@ -158,27 +158,6 @@ Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argum
   return {};
 }
 
-// Models name the entry that they mean once more, and often shorter than it is called. Beside another change
-// that gives it no new name. What is named as it is already changes nothing.
-Result<void> name_bleibt(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
-  static constexpr std::string_view sonstige[] = {"konto", "kennung", "ergaenzen", "titel", "name"};
-  const std::string feld = nimmt(werkzeug, "titel") ? "titel" : "name", kennung = wert(argumente, "kennung"),
-                    genannt = base::lower(wert(argumente, feld));
-  if (!ruf.von_modell() || !werkzeug.ziel || kennung.empty() || genannt.empty()) return {};
-  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
-  const auto gemeint =
-      TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, wert(argumente, "konto"), kennung));
-  const bool aendert_anderes = std::ranges::any_of(argumente.members(), [&](const auto& jedes) {
-    return std::ranges::count(sonstige, jedes.first) == 0 && !jedes.first.starts_with(vermerk) &&
-           gemeint.werte[jedes.first] != jedes.second;
-  });
-  const std::string bisher = base::lower(gemeint.werte[feld].text_or());
-  if (!aendert_anderes || !bisher.contains(genannt)) return {};
-  argumente = ohne(argumente, feld);
-  if (bisher != genannt) argumente.set(verkuerzt, feld);
-  return {};
-}
-
 // An entry of the assistant's memory.
 Result<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argumente) {
   const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", id);
@@ -229,6 +208,11 @@ Json ohne_unsichtbares(const Json& wert) {
   return objekt;
 }
 
+bool nennt_nur_wen(std::string_view argument) {
+  static constexpr std::string_view wen[] = {"konto", "kennung", "ergaenzen"};
+  return std::ranges::count(wen, argument) != 0 || argument.starts_with(vermerk);
+}
+
 bool leer(const Json& wert) {
   if (wert.is_list()) {
     for (size_t i = 0; i < wert.size(); ++i)
@@ -253,11 +237,6 @@ Json ohne_leeres(const Json& wert) {
   return gefuellte;
 }
 
-bool nennt_nur_wen(std::string_view argument) {
-  static constexpr std::string_view wen[] = {"konto", "kennung", "ergaenzen"};
-  return std::ranges::count(wen, argument) != 0;
-}
-
 std::string aufzaehlung(const std::vector<Argument>& argumente) {
   std::string namen;
   for (const Argument& jedes : argumente)
@@ -265,54 +244,82 @@ std::string aufzaehlung(const std::vector<Argument>& argumente) {
   return namen;
 }
 
-// Models write 0 where they would leave a text empty, and false for a text. No time and no limit is that.
-bool nicht_gemeint(const Argument& argument, const Json& wert) {
-  return !argument.noetig && (leer(wert) || (wert == Json(0) && argument.schema.contains("integer")) ||
-                              (wert == Json(false) && !argument.schema.contains("boolean")));
+// Of a tool's own fields. A switch may also say how the call is meant, and then false isn't nothing.
+bool ist_leer(const Argument& argument, const Json& wert) {
+  const bool aus = wert == Json(false) && (argument.schaltet || !argument.schema.contains("boolean"));
+  return leer(wert) || aus || (wert == Json(0) && argument.schema.contains("integer"));
 }
 
-// Without what isn't meant. What a tool doesn't know it would leave undone, and the user would have said yes
-// to it.
-Result<Json> nur_genanntes(const Werkzeug& werkzeug, const Json& argumente) {
+std::string nicht_geaendert(const std::vector<std::string>& felder) {
+  return "Nicht geändert: " + base::join(felder, ", ") +
+         ". Will der Nutzer auch das, rufe für jedes Feld noch einmal nur damit auf.";
+}
+
+// Takes out the fields that are empty, and answers the one that is to be emptied because it stands alone.
+// What a tool doesn't know it would leave undone, and the user would have said yes to it.
+Result<std::optional<std::string>> leere_weglassen(const Werkzeug& werkzeug, Json& argumente) {
+  const bool nur_null = std::ranges::all_of(argumente.members(), [](const auto& jedes) {
+    return nennt_nur_wen(jedes.first) || jedes.second.is_null();
+  });
   Json genannte = Json::object();
+  std::vector<std::string> leere;  // that would take something away
+  size_t felder = 0;
   for (const auto& [name, wert] : argumente.members()) {
+    if (wert.is_null() && !nur_null) continue;  // some write it for all that they leave out
+    felder += !nennt_nur_wen(name) && !(name == leeren && leer(wert));
+    if (name == leeren) continue;
     const auto argument = std::ranges::find(werkzeug.argumente, name, &Argument::name);
     const bool bekannt = argument != werkzeug.argumente.end();
-    if (bekannt ? nicht_gemeint(*argument, wert) : leer(wert)) continue;
-    if (!bekannt && name != "konto" && werkzeug.recht && !werkzeug.liest())
-      return std::unexpected("„" + name + "“ gibt es bei " + std::string(werkzeug.name) +
-                             " nicht, nur: " + aufzaehlung(werkzeug.argumente) + ".");
-    genannte.set(name, ohne_leeres(wert));
-  }
-  return genannte;
-}
-
-// Switches, too, are filled in. Beside another change one that is off isn't meant; alone it is the order.
-Result<void> nur_gemeinte_schalter(const Werkzeug& werkzeug, Json& argumente) {
-  Json uebrige = Json::object();
-  std::vector<Argument> aus;
-  bool anderes = false;
-  for (const auto& [name, wert] : argumente.members()) {
-    const auto argument = std::ranges::find(werkzeug.argumente, name, &Argument::name);
-    if (wert == Json(false) && argument != werkzeug.argumente.end() && argument->schaltet) {
-      aus.push_back(*argument);
-      continue;
+    if (bekannt ? argument->noetig || !ist_leer(*argument, wert) : !leer(wert)) {
+      if (!bekannt && name != "konto" && werkzeug.recht && !werkzeug.liest())
+        return std::unexpected("„" + name + "“ gibt es bei " + std::string(werkzeug.name) +
+                               " nicht, nur: " + aufzaehlung(werkzeug.argumente) + ".");
+      genannte.set(name, ohne_leeres(wert));
+    } else if (bekannt && (argument->leerbar() || (argument->schaltet && wert == Json(false)))) {
+      leere.push_back(name);
     }
-    anderes = anderes || !nennt_nur_wen(name);
-    uebrige.set(name, wert);
   }
-  if (!anderes && aus.size() > 1)
-    return std::unexpected("Nenne nur, was sich ändern soll: " + aufzaehlung(aus) +
-                           " stehen alle auf false. Gilt das für mehrere, rufe für jedes einzeln auf.");
-  if (anderes) argumente = std::move(uebrige);
-  return {};
+  argumente = std::move(genannte);
+  if (werkzeug.liest() || werkzeug.macht_neues(argumente) || leere.empty()) return std::nullopt;
+  if (felder == 1) return leere.front();
+  argumente.set(uebergangen, leere);
+  return std::nullopt;
 }
 
 // It names an entry, and nothing of what it could change there. The user would read that it was done.
-bool aendert_nichts(const Werkzeug& werkzeug, const Json& argumente) {
-  return !werkzeug.liest() && argumente.find("kennung") &&
-         std::ranges::all_of(argumente.members(), [&](auto& jedes) { return nennt_nur_wen(jedes.first); }) &&
-         !std::ranges::all_of(werkzeug.argumente, nennt_nur_wen, &Argument::name);
+Result<void> aendert_etwas(const Werkzeug& werkzeug, const Json& argumente) {
+  const std::vector<std::string> leere = Argumente(argumente).liste(uebergangen);
+  if (werkzeug.liest() || (leere.empty() && !argumente.find("kennung")) ||
+      !std::ranges::all_of(argumente.members(), [](auto& jedes) { return nennt_nur_wen(jedes.first); }) ||
+      std::ranges::all_of(werkzeug.argumente, nennt_nur_wen, &Argument::name))
+    return {};
+  return std::unexpected(leere.empty() ? "Es ist nichts genannt, was sich an diesem Eintrag ändern soll."
+                                       : nicht_geaendert(leere));
+}
+
+// Now that the entry is known: what is named as it is stored isn't named. The time of an appointment is one
+// thing, whichever of its fields stay.
+Result<void> gleiche_weglassen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  static constexpr std::string_view wann[] = {"beginnMs", "endeMs", "ganztaegig"};
+  const std::string kennung = wert(argumente, "kennung");
+  if (!ruf.von_modell() || !werkzeug.ziel || werkzeug.liest() || kennung.empty()) return {};
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  const Json bisher =
+      TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, wert(argumente, "konto"), kennung)).werte;
+  std::vector<std::string> leere = Argumente(argumente).liste(uebergangen);
+  std::erase_if(leere, [&](auto& feld) { return leer(bisher[feld]) || bisher[feld] == Json(false); });
+  const Json genannte = ohne(argumente, uebergangen);
+  Json andere = Json::object();
+  for (const auto& [name, neu] : genannte.members())
+    if (const Json* da = bisher.find(name);
+        !da || *da != neu || std::ranges::count(wann, name) != 0 || Argumente(genannte).kommt_dazu(name))
+      andere.set(name, neu);
+  const bool aendert =
+      !std::ranges::all_of(andere.members(), [](auto& jedes) { return nennt_nur_wen(jedes.first); });
+  if (!aendert && !leere.empty()) return std::unexpected(nicht_geaendert(leere));
+  argumente = aendert ? std::move(andere) : genannte;
+  if (!leere.empty()) argumente.set(uebergangen, leere);
+  return {};
 }
 
 }  // namespace
@@ -320,26 +327,32 @@ bool aendert_nichts(const Werkzeug& werkzeug, const Json& argumente) {
 Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   argumente = ohne_unsichtbares(argumente);
   if (werkzeug.argumente.empty()) return {};  // a company system knows its own
-  const std::vector<std::string> zu_leeren = Argumente(argumente).liste(leeren);
-  argumente = ohne(ohne(argumente, vermerk), leeren);
-  if (ruf.von_modell()) argumente = TRY(nur_genanntes(werkzeug, argumente));
-  if (ruf.von_modell()) TRY(nur_gemeinte_schalter(werkzeug, argumente));
+  std::vector<std::string> zu_leeren = Argumente(argumente).liste(leeren);
+  argumente = ohne(argumente, vermerk);
+  if (ruf.von_modell())
+    if (auto allein = TRY(leere_weglassen(werkzeug, argumente))) zu_leeren.push_back(std::move(*allein));
+  argumente = ohne(argumente, leeren);
   for (const std::string& feld : zu_leeren) {
     const auto argument = std::ranges::find(werkzeug.argumente, feld, &Argument::name);
-    if (argument == werkzeug.argumente.end() || !argument->leerbar() || Argumente(argumente).kommt_dazu(feld))
+    if (argument == werkzeug.argumente.end() || !(argument->leerbar() || argument->schaltet) ||
+        Argumente(argumente).kommt_dazu(feld))
       return std::unexpected("„" + feld + "\" lässt sich so nicht leeren.");
     if (!argumente.find(feld)) argumente.set(feld, argument->leer());
   }
-  if (ruf.von_modell() && aendert_nichts(werkzeug, argumente))
-    return std::unexpected("Es ist nichts genannt, was sich an diesem Eintrag ändern soll.");
-  return {};
+  return ruf.von_modell() ? aendert_etwas(werkzeug, argumente) : Result<void>();
+}
+
+Json mit_uebergangenem(Json ergebnis, const Json& argumente) {
+  const std::vector<std::string> leere = Argumente(argumente).liste(uebergangen);
+  if (leere.empty() || !ergebnis.is_object()) return ergebnis;
+  return ergebnis.set("unveraendert", nicht_geaendert(leere));
 }
 
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   const std::vector<std::string> frueher_ergaenzt = Argumente(argumente).liste(ergaenzt);
   Json genannte = Json::object();
   for (const auto& [name, wert] : argumente.members())
-    if ((!name.starts_with(vermerk) || name == ersetzter_entwurf) &&
+    if ((!name.starts_with(vermerk) || name == ersetzter_entwurf || name == uebergangen) &&
         std::ranges::count(frueher_ergaenzt, name) == 0)
       genannte.set(name, wert);
   argumente = std::move(genannte);
@@ -347,8 +360,8 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
     return std::unexpected("Zum Ergänzen fehlt die Kennung des Eintrags, der schon da ist.");
   TRY(postfach_binden(ruf, werkzeug, argumente));
   TRY(ordner_binden(ruf, werkzeug, argumente));
-  if (werkzeug.vorbereiten) TRY(werkzeug.vorbereiten(ruf, argumente));
-  return name_bleibt(ruf, werkzeug, argumente);  // times can be compared now
+  TRY(gleiche_weglassen(ruf, werkzeug, argumente));
+  return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Result<void>();
 }
 
 Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente, bool frisch) {

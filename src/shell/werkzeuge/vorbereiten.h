@@ -10,12 +10,23 @@ namespace tamrek::werkzeuge {
 // The names of arguments that a tool has completed from an entry. They are completed anew when the user is
 // asked once more, for the entry may say something else by then.
 inline constexpr std::string_view ergaenzt = "_vemraErgaenzt";
-// The name of the argument that calls an entry by less than its name, and gives it no new one.
-inline constexpr std::string_view verkuerzt = "_vemraVerkuerzt";
+// The names of fields that a model has left empty beside others.
+inline constexpr std::string_view uebergangen = "_vemraUebergangen";
 
-// What a caller has written, as he means it. Models fill in every field that there is: one that they leave
-// empty isn't named, and what is to be emptied stands in "leeren". An error names what the tool doesn't know.
+// What a caller has written, as he means it. Models name more than they mean, so of what changes something
+// that is there:
+//
+//   - A field that says what is stored already isn't named.
+//   - An empty one (false, 0, "", [], null) alters nothing beside another field, whatever that says, and the
+//     model hears so.
+//   - As the only field of the call it does what it says: the task is open again, the place is gone. "leeren"
+//     names what is to be emptied beside other changes.
+//
+// An error names what the tool doesn't know.
 Result<void> wie_gemeint(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
+
+// … and an answer to such a call, with what it has left as it was.
+base::Json mit_uebergangenem(base::Json ergebnis, const base::Json& argumente);
 
 // Finds the mailbox that is meant, and has the tool complete the rest or say what it would refuse later.
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);

@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/katalog.h"
+#include "shell/werkzeuge/vorbereiten.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
 
@@ -163,7 +164,8 @@ Ausgang mit_heutiger_kennung(const Ruf& ruf, const Werkzeug& werkzeug, Json argu
 Ausgang ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   try {
     const Json heutige = TRY(mit_heutiger_kennung(ruf, werkzeug, argumente));
-    return std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf);
+    return mit_uebergangenem(TRY(std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf)),
+                             argumente);
   } catch (const std::exception& ausnahme) {
     return std::unexpected(std::string(werkzeug.abriss) +
                            (werkzeug.abriss.ends_with(' ') ? ausnahme.what() : ""));
