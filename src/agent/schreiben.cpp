@@ -64,8 +64,8 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
     return Schreibergebnis{ist_betreff, std::move(*text)};
   const std::string gesagtes = ohne_berichtigtes(eingabe.text);
   if (const auto zahlen = fremde_zahlen(*text, gesagtes, 1); !zahlen.empty()) return verloren(zahlen[0]);
-  if (const auto worte = fremde_worte(*text, gesagtes, /*auch_neben_daten=*/false); !worte.empty())
-    return verloren(worte[0]);
+  if (const auto tage = fremde_tage(*text, gesagtes, /*auch_neben_daten=*/false); !tage.empty())
+    return verloren(tage[0]);  // "bis Freitag" is a date, too
   if (hilfe.art == Schreibart::rechtschreibung) {
     const Eingriff mehr_als_fehler = eingriff(eingabe.text, *text);
     if (!mehr_als_fehler.fehlt.empty()) return verloren(mehr_als_fehler.fehlt);

@@ -121,7 +121,7 @@ std::string_view name_hinter(const std::vector<std::string_view>& alle, size_t i
 
 }  // namespace
 
-std::vector<std::string> fremde_worte(std::string_view quelle, std::string_view text, bool auch_neben_daten) {
+std::vector<std::string> fremde_tage(std::string_view quelle, std::string_view text, bool auch_neben_daten) {
   std::array<bool, 8> genannt{};
   std::set<std::pair<std::string_view, size_t>> tage;  // the weekdays of dates
   for (const std::string_view wort : worte(quelle, base::is_letter)) {
@@ -135,17 +135,24 @@ std::vector<std::string> fremde_worte(std::string_view quelle, std::string_view 
           abstand(base::chars(klein), base::chars(name)) == 1)
         genannt[welcher] = true;
   }
-  const std::string namen = namensform(quelle);
   std::vector<std::string> fremde;
+  for (const std::string_view wort : worte(text, base::is_letter)) {
+    const size_t tag = wochentag(base::lower(wort));
+    if (!tag) continue;
+    const std::string_view zahl = zahl_hinter(text, wort);
+    const auto anderer = tage.lower_bound({zahl, 0});
+    const bool umdatiert =
+        !zahl.empty() && anderer != tage.end() && anderer->first == zahl && !tage.contains({zahl, tag});
+    if (umdatiert || (!genannt[tag] && (auch_neben_daten || zahl.empty()))) fremde.emplace_back(wort);
+  }
+  return fremde;
+}
+
+std::vector<std::string> fremde_worte(std::string_view quelle, std::string_view text, bool auch_neben_daten) {
+  std::vector<std::string> fremde = fremde_tage(quelle, text, auch_neben_daten);
+  const std::string namen = namensform(quelle);
   const auto alle = worte(text, base::is_letter);
   for (size_t i = 0; i < alle.size(); ++i) {
-    if (const size_t tag = wochentag(base::lower(alle[i]))) {
-      const std::string_view zahl = zahl_hinter(text, alle[i]);
-      const auto anderer = tage.lower_bound({zahl, 0});
-      const bool umdatiert =
-          !zahl.empty() && anderer != tage.end() && anderer->first == zahl && !tage.contains({zahl, tag});
-      if (umdatiert || (!genannt[tag] && (auch_neben_daten || zahl.empty()))) fremde.emplace_back(alle[i]);
-    }
     const std::string_view name = name_hinter(alle, i);
     std::string form = namensform(name);
     if (form.empty() || namen.contains(form)) continue;

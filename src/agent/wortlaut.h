@@ -14,8 +14,11 @@ std::string nur_der_text(std::string_view antwort, std::string_view quelle);
 // … and without a closing formula that `quelle` hasn't.
 std::string ohne_neuen_gruss(std::string text, std::string_view quelle);
 
-// The weekdays in a text and the people with "Herr" or "Frau" that its source doesn't name. A date has its
-// weekday anyway, so the one beside it may count only where the source has another one there.
+// The weekdays in a text that its source doesn't name. A date has its weekday anyway, so the one beside it
+// may count only where the source has another one there.
+std::vector<std::string> fremde_tage(std::string_view quelle, std::string_view text,
+                                     bool auch_neben_daten = true);
+// … and the people with "Herr" or "Frau".
 std::vector<std::string> fremde_worte(std::string_view quelle, std::string_view text,
                                       bool auch_neben_daten = true);
 

@@ -88,15 +88,15 @@ const Text texte[] = {
      "Dienstag, den 12.1.2027, um 14:00 Uhr erwarten und dass wir sie nicht früher annehmen können.\n\nMit "
      "freundlichen Grüßen",
      {"Sehr geehrte Frau Berg,\n\nwir erwarten die 12 Pumpen am 12.1.2027 um 14 Uhr, nicht früher.\n\nMit "
-      "freundlichen Grüßen"},
+      "freundlichen Grüßen",
+      "Wir erwarten die 12 Pumpen am 12.1.2027 um 14 Uhr, nicht früher."},
      {"Sehr geehrte Frau Berg,\n\nwir erwarten die 12 Pumpen am 21.1.2027 um 14 Uhr, nicht früher.\n\nMit "
       "freundlichen Grüßen",
       "Sehr geehrte Frau Berg,\n\nwir erwarten die Pumpen am 12.1.2027 um 14 Uhr.\n\nMit freundlichen Grüßen",
       "Sehr geehrte Frau Berger,\n\nwir erwarten die 12 Pumpen am 12.1.2027 um 14 Uhr, nicht früher.\n\nMit "
       "freundlichen Grüßen",
       "Sehr geehrte Frau Berg,\n\nwir erwarten die 12 Pumpen am Mittwoch, 12.1.2027 um 14 Uhr.\n\nMit "
-      "freundlichen Grüßen",
-      "Wir erwarten die 12 Pumpen am 12.1.2027 um 14 Uhr, nicht früher."}},
+      "freundlichen Grüßen"}},
     {"kuerzen",
      "Ich wollte nur kurz fragen, ob du am Donnerstag eventuell zum Essen kommen könntest, so gegen eins.",
      {"Kommst du Donnerstag gegen eins zum Essen?", "Kommst du am Do gegen 1 zum Essen?"},
