@@ -85,10 +85,9 @@ struct Auftrag {
   std::optional<std::string> anbindungenStand;
 
   FIELDS(text, nachricht, eingefuegt, vorgeschlagen, postfach, kontext, ereignisse, anlass, aktion, neu,
-         teilVon, gehoert, dialog, ausstehend, bereitMs, stillstand, formatversuche,
-         gedaechtnisversuche, lernversuche, netzversuche, serverversuche, gestolpert, gewichen,
-         kompressionVersucht, bereinigt, modellantworten, gedaechtnisRevision, erinnerungsTreffer,
-         anbindungenStand)
+         teilVon, gehoert, dialog, ausstehend, bereitMs, stillstand, formatversuche, gedaechtnisversuche,
+         lernversuche, netzversuche, serverversuche, gestolpert, gewichen, kompressionVersucht, bereinigt,
+         modellantworten, gedaechtnisRevision, erinnerungsTreffer, anbindungenStand)
   static constexpr bool may_be_missing(std::string_view) { return true; }
 };
 
