@@ -334,6 +334,8 @@ test("a forwarded message takes its attachments along", async () => {
   const betreff = await brief.getByLabel("Betreff").inputValue();
   assert.match(betreff, /^WG: /);
   // Whoever saves it has them in the letter, and once.
+  const kopf = await brief.getByText("Weitergeleitete Nachricht").innerText();
+  assert.match(kopf, /\nVon: .*@.*\nAn: .*@.*\nDatum: \d\d\.\d\d\.\d{4} um \d\d:\d\d\nBetreff: ./);
   await brief.locator(".qd-anlage:not(.qd-holt)").first().waitFor();
   const anlagen = await brief.locator(".qd-anlage").count();
   await brief.keyboard.press("Control+s");

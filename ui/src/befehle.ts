@@ -27,7 +27,7 @@ type Genauer = Zeilen<{
   ordner_anlegen: { gibt: T.Ordner };
   messages_neu: { gibt: { reihe: number[]; neue: T.Nachricht[]; staende: number[] } };
   message: { gibt: T.Nachrichtansicht | null };
-  nachricht_zitieren: { gibt: T.Nachrichtansicht | null };
+  nachricht_zitieren: { gibt: T.Zitat | null };
   suche: { nimmt: { bereich: T.Suchbereich }; gibt: T.Suchergebnis };
   antwort_suchen: { gibt: { treffer: T.Antworttreffer[]; hinweis: string } };
   entwurf_oeffnen: {

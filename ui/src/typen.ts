@@ -42,6 +42,12 @@ export interface Nachrichtansicht extends NachrichtVoll {
   spalten: string[];
 }
 
+/** As a letter quotes it. */
+export interface Zitat extends Nachrichtansicht {
+  /** The lines above it when it is forwarded. */
+  kopf: string;
+}
+
 export type Adresse = P.AdresseDto;
 export type Nachrichtenstelle = P.Nachrichtenstelle;
 /** Somebody the user has had mail with. `vertraut`: the name is one that the user has given or written to. */

@@ -1,9 +1,11 @@
 #include <utility>
 
 #include "app/leser/dto.h"
+#include "app/leser/mail.h"
 #include "app/texte.h"
 #include "base/unicode.h"
 #include "core/namen.h"
+#include "core/zeitzone.h"
 #include "store/nachrichten_lesen.h"
 #include "store/suche.h"
 
@@ -55,6 +57,24 @@ MessageDto to_dto(tamrek_store::MessageRow zeile) {
   dto.hasAttachments = zeile.has_attachments;
   static_cast<tamrek_core::Listenfelder&>(dto) = std::move(zeile);
   return dto;
+}
+
+std::string empfangstext(const MessageDetailDto& nachricht) {
+  static const tamrek_core::Zeitzone hier("");
+  const std::string uhr = hier.wanduhr(nachricht.receivedAt);  // 2026-05-08T14:00:00
+  return uhr.substr(8, 2) + "." + uhr.substr(5, 2) + "." + uhr.substr(0, 4) + " um " + uhr.substr(11, 5);
+}
+
+std::string weiterleitungskopf(const MessageDetailDto& nachricht) {
+  const auto zeile = [](std::vector<tamrek_core::Address> leute) {
+    return base::collapse_space(tamrek_core::empfaengerzeile(leute));
+  };
+  const auto an = je(nachricht.anListe, [](const AdresseDto& wer) {
+    return tamrek_core::Address{wer.email, wer.name};
+  });
+  return "--- Weitergeleitete Nachricht ---\nVon: " + zeile({{nachricht.fromEmail, nachricht.fromLabel}}) +
+         (an.empty() ? "" : "\nAn: " + zeile(an)) + "\nDatum: " + empfangstext(nachricht) +
+         "\nBetreff: " + base::collapse_space(nachricht.subject);
 }
 
 SuchtrefferDto treffer_dto(tamrek_store::Suchtreffer treffer) {

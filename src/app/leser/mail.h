@@ -37,6 +37,9 @@ Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id);
 // The paragraphs of a plain text with all their blanks, when these put something into columns; else none.
 Result<std::vector<std::string>> spalten(Store& store, const Kontowahl& konto, std::string_view id);
+// "08.05.2026 um 14:00", and the lines above a message that is forwarded, by whoever does it.
+std::string empfangstext(const MessageDetailDto& nachricht);
+std::string weiterleitungskopf(const MessageDetailDto& nachricht);
 // The id that the message has here by now; none when it isn't here.
 Result<std::optional<std::string>> nachricht_hier(Store& store, const Kontowahl& konto, std::string_view id);
 Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now);

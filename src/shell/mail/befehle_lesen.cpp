@@ -149,14 +149,21 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
   return ansicht;
 }
 
+struct Zitat : Nachrichtansicht {
+  std::string kopf;  // the lines above it when it is forwarded
+  FIELDS_AFTER(Nachrichtansicht, kopf)
+};
+
 // The same for a letter that quotes it, also when another device has just filed it.
-Result<std::optional<Nachrichtansicht>> nachricht_zitieren(AppState& state, std::string id, Kontowahl konto) {
+Result<std::optional<Zitat>> nachricht_zitieren(AppState& state, std::string id, Kontowahl konto) {
   id = nachricht_suchen(state, konto, id);
   auto nachricht = TRY(message(state, std::move(id), std::move(konto), std::nullopt));
-  if (!nachricht || !nachricht->html) return nachricht;
-  nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html,
-                                         std::exchange(nachricht->bilder, {}));
-  return nachricht;
+  if (!nachricht) return std::nullopt;
+  std::string kopf = weiterleitungskopf(*nachricht);
+  if (nachricht->html)
+    nachricht->html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht->html,
+                                           std::exchange(nachricht->bilder, {}));
+  return Zitat{std::move(*nachricht), std::move(kopf)};
 }
 
 // ---- search

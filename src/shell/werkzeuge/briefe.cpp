@@ -20,7 +20,6 @@
 #include "core/html_stuecke.h"
 #include "core/modell.h"
 #include "core/texte.h"
-#include "core/zeitzone.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/mail/entwuerfe.h"
 #include "shell/werkzeuge/anhang.h"
@@ -175,14 +174,8 @@ struct Zitat {
 Zitat zitat(const Bezug& bezug) {
   const MessageDetailDto& nachricht = bezug.nachricht;
   std::string text = base::join(bezug.spalten.empty() ? nachricht.body : bezug.spalten, "\n\n");
-  if (bezug.weiterleitung)
-    return {"--- Weitergeleitete Nachricht ---\nVon: " + nachricht.fromEmail +
-                "\nBetreff: " + base::collapse_space(nachricht.subject),
-            std::move(text)};
-  static const tamrek_core::Zeitzone hier("");
-  const std::string uhr = hier.wanduhr(nachricht.receivedAt);  // 2026-05-08T14:00:00
-  return {"Am " + uhr.substr(8, 2) + "." + uhr.substr(5, 2) + "." + uhr.substr(0, 4) + " um " +
-              uhr.substr(11, 5) + " schrieb " +
+  if (bezug.weiterleitung) return {weiterleitungskopf(nachricht), std::move(text)};
+  return {"Am " + empfangstext(nachricht) + " schrieb " +
               (base::blank(nachricht.fromLabel) ? nachricht.fromEmail : nachricht.fromLabel) + ":",
           std::move(text)};
 }

@@ -8,7 +8,7 @@ import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml, textAusHtml } from "../../grund/text";
 import { vollesDatum, zeitraum } from "../../grund/zeit";
 import { fortzusetzen } from "../../teile/schreiben/fortsetzen";
-import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur } from "../../typen";
+import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur, Zitat } from "../../typen";
 import { alsEintrag } from "../../grund/namen";
 import { adresseVon, zerlege } from "./empfaenger";
 import { alsInsel, vorgabe } from "./signatur";
@@ -69,9 +69,12 @@ function einladung({ anlass }: Nachrichtansicht): string {
   return absatzHtml(`Wann: ${zeitraum(anlass.start, anlass.ende)}${wo}`);
 }
 
-function zitat(n: Nachrichtansicht, modus: Entwurf["modus"]): string {
-  const kopf = absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
-  return `<p></p>${kopf}${modus === "weiterleiten" ? einladung(n) : ""}<blockquote data-qd-zitat>${inhalt(n, n.spalten)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
+function zitat(n: Zitat, modus: Entwurf["modus"]): string {
+  const kopf =
+    modus === "weiterleiten"
+      ? absatzHtml(n.kopf) + einladung(n)
+      : absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
+  return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n, n.spalten)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
 const GRUSS =
@@ -95,7 +98,7 @@ async function gruss(an: string, konto: string): Promise<string> {
   return `<p></p><p>${anrede?.anrede === "du" ? "Viele Grüße" : "Mit freundlichen Grüßen"}</p>`;
 }
 
-async function ladeNachricht(id: string, konto: string): Promise<Nachrichtansicht> {
+async function ladeNachricht(id: string, konto: string): Promise<Zitat> {
   const n = await befehle.nachricht_zitieren({ id, konto });
   if (!n) throw new Ablehnung("Die Nachricht liegt hier nicht mehr.");
   return n;

@@ -284,7 +284,7 @@ export function zitatbeginn(doc: Editor["state"]["doc"], stelle: number): number
     const davor = doc.resolve(ab).nodeBefore;
     const zeile = davor?.textContent ?? "";
     if (davor) ab -= davor.nodeSize;
-    if (zeile.startsWith("Am ") && zeile.includes(" schrieb ") && zeile.endsWith(":")) return ab;
+    if (/^(Am .* schrieb .*:|--- Weitergeleitete Nachricht ---.*)$/s.test(zeile)) return ab;
     if (!zeile.startsWith("Wann: ")) return stelle;
   }
 }
