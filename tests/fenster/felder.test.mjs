@@ -118,6 +118,34 @@ test("Esc closes the suggestions and takes back a date, but doesn't leave the fo
   await formular.waitFor({ state: "detached" });
 });
 
+test("Enter among the guests takes a name or does nothing, and after Esc it goes back to the form", async () => {
+  const gesendet = async () => (await p.steuere("sent")).filter((m) => m.subject.includes("Halbfertig"));
+  await druecke("Control+n");
+  await formular.waitFor();
+  await tippe("Halbfertig");
+  await feld("Teilnehmer").click();
+  await tippe("eva@fremd.example");
+  await seite.keyboard.press("Enter");
+  await formular.locator(".qd-person").waitFor();
+  await new Promise((weiter) => setTimeout(weiter, 600)); // the second one is no slip
+  await druecke("Enter");
+  await feld("Ort").click();
+  await tippe("Halle 3");
+  await druecke("Enter");
+  await druecke("Escape");
+  await seite.getByRole("dialog", { name: "Termin speichern?" }).waitFor();
+  await bis(() => knopf("Weiter bearbeiten").hatFokus());
+  await druecke("Enter");
+  await knopf("Weiter bearbeiten").waitFor({ state: "detached" });
+  await feld("Ort").hatWert("Halle 3");
+  assert.deepEqual(await gesendet(), []);
+  // Between the fields the keys are the form's, too.
+  await formular.getByText("Neuer Termin").click();
+  await druecke("Control+s");
+  await formular.waitFor({ state: "detached" });
+  await bis(async () => (await gesendet()).length === 1);
+});
+
 test("Esc in a filled form asks, and the question waits for its answer", async () => {
   const ansicht = (name) =>
     seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name });

@@ -468,7 +468,11 @@ test("who presses twice to send, or too long, doesn't answer the question that t
   await frage.waitFor({ state: "detached" });
   await druecke(brief, "Control+Enter");
   await steht();
-  await druecke(brief, "Enter");
+  // Enter was meant for what was there before. Where it leads, the next key counts at once.
+  await brief.keyboard.press("Enter", "Control+Enter");
+  await steht();
+  assert.ok(!(await p.steuere("sent")).some((m) => m.subject === ""));
+  await druecke(brief, "Tab", "Enter");
   await bis(async () => (await p.steuere("sent")).some((m) => m.subject === ""));
 });
 

@@ -3,6 +3,7 @@ import { flushSync } from "react-dom";
 import { gesehen } from "../grund/gesehen";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { Knopf } from "./Knopf";
+import { SICHERTASTEN } from "./sichertasten";
 import { Ueberlage } from "./Ueberlage";
 import "./Dialog.css";
 
@@ -14,8 +15,10 @@ interface DialogEigenschaften {
   breite?: number;
   /** The buttons at the bottom, the main one last. */
   fuss?: ReactNode;
-  /** Makes the content a form that Enter sends. */
+  /** Makes the content a form that Enter sends, and Ctrl+S and Ctrl+Enter by its main button. */
   onSenden?: () => void;
+  /** Others get mail by that. Then Enter in a field is meant for the field, and only the button or Ctrl does it. */
+  sendet?: boolean;
   /** Closes it for whoever types on: the words go where they would have gone without it. */
   onTippen?: () => void;
   children?: ReactNode;
@@ -61,6 +64,7 @@ export function Dialog({
   breite = 440,
   fuss,
   onSenden,
+  sendet,
   onTippen,
   children,
 }: DialogEigenschaften) {
@@ -69,6 +73,10 @@ export function Dialog({
     <Ueberlage name={titel} klasse="qd-dialog" breite={breite} onSchliessen={onSchliessen}>
       <form
         method="dialog"
+        {...(onSenden && SICHERTASTEN)}
+        onKeyDown={(e) => {
+          if (sendet && e.key === "Enter" && e.target instanceof HTMLInputElement) e.preventDefault();
+        }}
         onSubmit={(e) => {
           e.preventDefault();
           onSenden?.();
@@ -94,7 +102,10 @@ interface Frage {
   nein?: string;
   /** A third way between the two, such as "Verwerfen" beside "Speichern". */
   sonst?: string;
+  /** It deletes or blocks something, or shuts somebody out. */
   gefahr?: boolean;
+  /** Others get mail by it. */
+  sendet?: boolean;
   /** It came while something was written: who writes on has said "nein". */
   beimSchreiben?: boolean;
 }
@@ -104,7 +115,10 @@ type Antwort = "ja" | "nein" | "sonst";
 const offene = speicher<{ frage: Frage; nummer: number; antworte: (a: Antwort) => void }[]>([]);
 let zaehler = 0;
 
-/** Asks in a dialogue. Esc counts as "nein", so make that the harmless answer. */
+/**
+ * Asks in a dialogue. Esc counts as "nein", so make that the harmless answer. It has the focus when the yes sends or
+ * destroys something: a key that was meant for what was there before must not do that.
+ */
 export function frage(f: Frage): Promise<Antwort> {
   return new Promise((fertig) => {
     const eintrag = {
@@ -129,6 +143,7 @@ export function Fragen() {
 function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort) => void }) {
   const nein = f.nein ?? "Abbrechen";
   const knoepfe = [f.sonst, nein, f.ja].join("");
+  const harmlos = !f.gefahr && !f.sendet;
   return (
     <Dialog
       titel={f.titel}
@@ -142,11 +157,11 @@ function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort
               {f.sonst}
             </Knopf>
           )}
-          <Knopf data-fokus={f.gefahr || undefined} onClick={() => antworte("nein")}>
+          <Knopf data-fokus={!harmlos || undefined} onClick={() => antworte("nein")}>
             {nein}
           </Knopf>
           <Knopf
-            data-fokus={!f.gefahr || undefined}
+            data-fokus={harmlos || undefined}
             art={f.gefahr ? "gefahr" : "haupt"}
             onClick={() => antworte("ja")}
           >

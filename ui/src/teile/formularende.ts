@@ -11,6 +11,8 @@ interface Formular {
   geaendert: boolean;
   /** What saving does, when it does more than that. */
   ja?: string;
+  /** Others get mail by it. */
+  sendet?: boolean;
   /** Answers false when it was refused; then the form says why. */
   speichere: () => Promise<boolean> | boolean;
   /** Closes it, and forgets what was typed. */
@@ -22,6 +24,7 @@ export async function verlasseFormular({
   was,
   geaendert,
   ja,
+  sendet,
   speichere,
   verwirf,
 }: Formular): Promise<boolean> {
@@ -29,6 +32,7 @@ export async function verlasseFormular({
     ? await frage({
         titel: `${was} speichern?`,
         ja: ja ?? "Speichern",
+        sendet,
         sonst: "Verwerfen",
         nein: "Weiter bearbeiten",
         beimSchreiben: true,
@@ -38,23 +42,6 @@ export async function verlasseFormular({
   if (antwort === "ja") return speichere();
   await verwirf();
   return true;
-}
-
-/**
- * Ctrl+S and Ctrl+Enter press the main button of a form. Where a text would make a new line of the second, this is for
- * `onKeyDownCapture`.
- */
-export function sichertMitTaste(e: KeyboardEvent<HTMLElement>): void {
-  if (!(e.ctrlKey || e.metaKey) || e.altKey || e.shiftKey || !/^(s|enter)$/i.test(e.key)) return;
-  if (!e.currentTarget.contains(e.target as Node)) return; // a dialogue over it
-  e.preventDefault(); // a selection list would open
-  if (e.repeat) return;
-  const formular = e.currentTarget.closest("form") ?? e.currentTarget;
-  // What was typed last is taken first.
-  const feld = document.activeElement as HTMLElement | null;
-  feld?.blur();
-  feld?.focus();
-  setTimeout(() => formular.querySelector<HTMLElement>(".qd-knopf-haupt")?.click());
 }
 
 /** For forms that stand in a view. Dialogues hear of Esc by themselves. */

@@ -6,10 +6,10 @@ import { absatzHtml, textAusHtml } from "../../grund/text";
 import { useUnfertig } from "../../grund/getipptes";
 import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
-import { sichertMitTaste } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { useFehlschlag } from "../../teile/fehlschlag";
 import { melde } from "../../teile/Meldungen";
+import { SICHERTASTEN } from "../../teile/sichertasten";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Abwesenheit as Angaben } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
@@ -113,7 +113,7 @@ function Formular({
   return (
     <form
       className="qd-abschnitt-inhalt"
-      onKeyDown={sichertMitTaste}
+      {...SICHERTASTEN}
       onSubmit={(e) => {
         e.preventDefault();
         arbeite(speichere);

@@ -81,6 +81,7 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
       titel: "Schlüssel erneuern?",
       text: "Kein Agent kommt mehr herein, bis du ihm den neuen Schlüssel gibst.",
       ja: "Erneuern",
+      gefahr: true,
     });
     if (antwort === "ja") await speichere(true);
   };

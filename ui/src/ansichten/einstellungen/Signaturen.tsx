@@ -7,9 +7,10 @@ import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { Auswahl, Schalter, Textfeld } from "../../teile/Feld";
-import { beiEsc, sichertMitTaste, verlasseFormular } from "../../teile/formularende";
+import { beiEsc, verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
 import { meldeFehler } from "../../teile/Meldungen";
+import { SICHERTASTEN } from "../../teile/sichertasten";
 import { Gerippe, Leiste } from "../../teile/Zustand";
 import type { Signatur } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
@@ -190,7 +191,7 @@ function Formular({
     verlasseFormular({ was: "Signatur", geaendert: offen, speichere, verwirf: onSchliessen });
   useEffect(() => void (verlassen.current = verlasse));
   return (
-    <div className="qd-signaturformular" onKeyDownCapture={sichertMitTaste} onKeyDown={beiEsc(verlasse)}>
+    <div className="qd-signaturformular" {...SICHERTASTEN} onKeyDown={beiEsc(verlasse)}>
       <div className="qd-eingabereihe">
         <Textfeld name="Name" autoFocus wert={s.name} onWert={(name) => aendere({ name })} />
         <Auswahl

@@ -34,6 +34,7 @@ async function streiche(g: Gedaechtnis, m: Fassung): Promise<void> {
     titel: m.art === "regel" ? "Regel löschen?" : "Erinnerung löschen?",
     text: `„${m.text}“ gilt dann nicht mehr. Was im Gespräch dazu gesagt wurde, bleibt dort stehen.`,
     ja: "Löschen",
+    gefahr: true,
   });
   if (antwort === "ja") await tue(g, () => befehle.agent_vergessen({ id: m.id }), "Gelöscht.");
 }

@@ -4,7 +4,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import { Dialog } from "../../teile/Dialog";
 import { Langtextblock, Schalter, Textfeld } from "../../teile/Feld";
-import { sichertMitTaste, verlasseFormular } from "../../teile/formularende";
+import { verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
 import type { BekannteAdresse } from "../../typen";
 import { bleibendesKonto, postfaecher } from "../../zustand/postfach";
@@ -14,7 +14,7 @@ import type { Eingabe, Zeiten } from "./eingabe";
 import { angefangene, editor, geplant } from "./formular";
 import { speichere as speichereTermin } from "./speichern";
 import { minuteVon, spanne, tageVon, tagVon, TAGESMINUTEN, wochentag } from "./tage";
-import { folgen } from "./taten";
+import { folgen, hoerenAndere } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";
 import { Wiederholungsfeld } from "./Wiederholungsfeld";
 import { Datumsfeld, Zeitfeld } from "./Zeitfeld";
@@ -63,6 +63,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   useEffect(() => () => geplant.setze(null), []);
 
   const eingeladen = alt ? [] : alleEmpfaenger(gaeste);
+  const sendet = alt ? hoerenAndere(alt) : eingeladen.length > 0;
   const sichern = eingeladen.length ? "Speichern und einladen" : "Speichern";
   const schliesse = () => editor.setze(null);
   const verwirf = () => {
@@ -73,7 +74,14 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   const anfang = useRef(jetzt);
   const geaendert = jetzt !== anfang.current || !!ungesichert;
   const verlasse = () =>
-    verlasseFormular({ was: alt ? "Änderungen" : "Termin", geaendert, ja: sichern, speichere, verwirf });
+    verlasseFormular({
+      was: alt ? "Änderungen" : "Termin",
+      geaendert,
+      ja: sichern,
+      sendet,
+      speichere,
+      verwirf,
+    });
   const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
   /** The end goes along with the beginning. */
   const beginne = (von: number, ab: number) => {
@@ -148,6 +156,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       breite={560}
       onSchliessen={verlasse}
       onSenden={speichere}
+      sendet={sendet}
       fuss={
         <>
           <Knopf onClick={verlasse}>Abbrechen</Knopf>
@@ -157,7 +166,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         </>
       }
     >
-      <div className="qd-termineditor" onKeyDown={sichertMitTaste}>
+      <div className="qd-termineditor">
         <Textfeld
           name="Titel"
           data-fokus

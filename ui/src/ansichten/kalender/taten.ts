@@ -21,11 +21,14 @@ const TAGE_VORAUS = 366;
 
 type Umfang = "termin" | "serie";
 
+/** Whether others get mail about it. Some came into the calendar with guests, but without who has invited them. */
+export const hoerenAndere = ({ entfaellt, zusage, teilnehmer }: Termin): boolean =>
+  !entfaellt && teilnehmer.length > 0 && (!zusage || zusage === "organisator");
+
 /** What others hear of it. Only who has invited them can tell them something. */
 export function folgen(t: Termin, was: "die Änderung" | "eine Absage"): string {
   if (t.entfaellt || !(t.zusage || t.teilnehmer.length)) return "";
   if (t.zusage === "organisator") return t.teilnehmer.length ? `Die anderen bekommen ${was} per E-Mail.` : "";
-  // Some came into the calendar with their guests, but without anybody who has invited them.
   if (!t.zusage) return `Die anderen bekommen ${was} nur, wenn du sie eingeladen hast.`;
   const wer = `Eingeladen hat ${t.organisator ?? "jemand anders"}`;
   return was === "die Änderung"
@@ -42,7 +45,7 @@ function blick({ titel, beginnMs, endeMs, ganztaegig, ort }: Termin) {
 async function frageUmfang(
   t: Termin,
   verb: string,
-  { text = "", immer = false, gefahr = false, nurTermin = false } = {},
+  { text = "", immer = false, gefahr = false, sendet = false, nurTermin = false } = {},
 ): Promise<Umfang | null> {
   if (t.id.includes(VORLAEUFIG)) {
     melde("Diese Serie wird gerade erst angelegt.");
@@ -55,13 +58,14 @@ async function frageUmfang(
       ja: `Nur diesen Termin ${verb}`,
       sonst: `Ganze Serie ${verb}`,
       gefahr,
+      sendet,
     });
     return antwort === "ja" ? "termin" : antwort === "sonst" ? "serie" : null;
   }
   const umfang = t.wiederholung ? "serie" : "termin";
   if (!text && !immer) return umfang;
   const ja = verb[0]!.toUpperCase() + verb.slice(1);
-  const antwort = await frage({ titel: `„${t.titel}“ ${verb}?`, text, ja, gefahr });
+  const antwort = await frage({ titel: `„${t.titel}“ ${verb}?`, text, ja, gefahr, sendet });
   return antwort === "ja" ? umfang : null;
 }
 
@@ -181,6 +185,7 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   wohin.setze({ ...neu, termin: t });
   const umfang = await frageUmfang(t, "verschieben", {
     text: folgen(t, "die Änderung"),
+    sendet: hoerenAndere(t),
     // A series keeps its kind: only single dates change between the hours and the whole day.
     nurTermin: ganztaegig !== t.ganztaegig,
   });

@@ -1,10 +1,11 @@
 import { nicht } from "../../aufruf";
 import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
-import { beiEsc, sichertMitTaste } from "../../teile/formularende";
+import { beiEsc } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { useFehlschlag } from "../../teile/fehlschlag";
 import { melde } from "../../teile/Meldungen";
+import { SICHERTASTEN } from "../../teile/sichertasten";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { faecherMitRest } from "../ablage/fach";
@@ -65,7 +66,7 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
         e.preventDefault();
         arbeite(sichere);
       }}
-      onKeyDownCapture={sichertMitTaste}
+      {...SICHERTASTEN}
       onKeyDown={beiEsc(verlasse)}
     >
       <div className="qd-rahmen-leiste">

@@ -126,10 +126,10 @@ export function Empfaengerfeld({
       e.preventDefault(); // the dialogue around it would take the key, too
       e.stopPropagation();
       setOffen(false);
-    } else if ((e.key === "Enter" || (e.key === "Tab" && !e.shiftKey)) && wert.text.trim()) {
-      // Tab goes on to the next field, with the suggestion taken.
+    } else if (e.key === "Enter" || (e.key === "Tab" && !e.shiftKey)) {
+      // Enter takes a name or does nothing: the form around it would go out. Tab goes on to the next field.
       if (e.key === "Enter") e.preventDefault();
-      nimm(gewaehlt ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
+      if (wert.text.trim()) nimm(gewaehlt ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
     } else if (e.key === "Backspace" && !wert.text && wert.fest.length) {
       entferne(wert.fest.length - 1);
     }

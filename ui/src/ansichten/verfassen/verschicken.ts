@@ -30,7 +30,12 @@ export async function schliesse(token: string): Promise<void> {
 
 /** True when the message may go out without a subject. */
 export async function frageNachBetreff(): Promise<boolean> {
-  const antwort = await frage({ titel: "Ohne Betreff senden?", ja: "Senden", nein: "Betreff eintragen" });
+  const antwort = await frage({
+    titel: "Ohne Betreff senden?",
+    ja: "Senden",
+    nein: "Betreff eintragen",
+    sendet: true,
+  });
   if (antwort !== "ja") document.getElementById("qd-betreff")?.focus();
   return antwort === "ja";
 }
@@ -39,8 +44,16 @@ export async function frageNachBetreff(): Promise<boolean> {
 export async function achteAufAndere(e: Entwurf, weg: Versandweg): Promise<boolean> {
   const neues = await anderswo(e);
   if (!neues) return true;
-  if (weg === "senden")
-    return (await frage({ titel: "Trotzdem senden?", text: neues, ja: "Senden", nein: "Zurück" })) === "ja";
+  if (weg === "senden") {
+    const antwort = await frage({
+      titel: "Trotzdem senden?",
+      text: neues,
+      ja: "Senden",
+      nein: "Zurück",
+      sendet: true,
+    });
+    return antwort === "ja";
+  }
   if (weg === "sichern") melde(neues);
   else sageImHauptfenster(neues);
   return true;

@@ -4,9 +4,10 @@ import { befehle } from "../../../befehle";
 import { mehrzahl } from "../../../grund/text";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { Auswahl, Schalter, Textfeld } from "../../../teile/Feld";
-import { beiEsc, sichertMitTaste, verlasseFormular } from "../../../teile/formularende";
+import { beiEsc, verlasseFormular } from "../../../teile/formularende";
 import { Knopf, useArbeit } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
+import { SICHERTASTEN } from "../../../teile/sichertasten";
 import { Leiste } from "../../../teile/Zustand";
 import type { Anbindungswerkzeug, Verbindung } from "../../../typenDienste";
 import { Probe } from "./Probe";
@@ -109,7 +110,7 @@ export function Verbindungsformular(p: FormularEigenschaften) {
   return (
     <form
       className="qd-anbindung"
-      onKeyDownCapture={sichertMitTaste}
+      {...SICHERTASTEN}
       onKeyDown={beiEsc(verlasse)}
       onSubmit={(e) => {
         e.preventDefault();
