@@ -1,6 +1,8 @@
 // Many people click twice where once would do, or press a key a moment too long. The rest of that still means what the
 // first press has hit: neither what it has opened there, nor what lay behind or below something that has closed.
 
+import { tastenname } from "./tasten";
+
 /** So soon after a press the same one in the same place means the same, in milliseconds. */
 const EINE_ABSICHT = 400;
 /** No hand is quite still. */
@@ -13,7 +15,7 @@ const EINES_VON_VIELEN = "[role=option], [role=treeitem], [role=status] > *, li,
 
 interface Druck {
   um: number;
-  /** The key, or nothing for the mouse. */
+  /** The key with those held down beside it, or nothing for the mouse. */
   taste: string;
   x: number;
   y: number;
@@ -28,7 +30,7 @@ let verschluckt = false;
 
 function druckVon(e: MouseEvent | KeyboardEvent): Druck {
   const ziel = e.target as Element;
-  const [taste, x, y] = e instanceof KeyboardEvent ? [e.key, 0, 0] : ["", e.clientX, e.clientY];
+  const [taste, x, y] = e instanceof KeyboardEvent ? [tastenname(e), 0, 0] : ["", e.clientX, e.clientY];
   const knopf = ziel.closest("button, a[href], label") ?? ziel;
   return {
     um: e.timeStamp,

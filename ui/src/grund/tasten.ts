@@ -83,6 +83,29 @@ export function hueteZwischenablage(): void {
   addEventListener("keydown", taste, true);
 }
 
+const TASTEN: Record<string, string> = {
+  " ": "Leertaste",
+  ArrowDown: "Pfeil ab",
+  ArrowUp: "Pfeil auf",
+  Backspace: "Rücktaste",
+  Delete: "Entf",
+  Enter: "Eingabe",
+  Escape: "Esc",
+  Insert: "Einfg",
+  PageDown: "Bild ab",
+  PageUp: "Bild auf",
+};
+
+/** A pressed key as users read it: "Strg+Umschalt+R", "Entf". */
+export function tastenname(
+  e: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">,
+): string {
+  const name = TASTEN[e.key] ?? (e.key.length === 1 ? e.key.toUpperCase() : e.key);
+  return [(e.ctrlKey || e.metaKey) && "Strg", e.altKey && "Alt", e.shiftKey && "Umschalt", name]
+    .filter(Boolean)
+    .join("+");
+}
+
 /** With Shift the window's engine has no name for it. */
 export const istTab = ({ key, code }: { key: string; code: string }) => key === "Tab" || code === "Tab";
 

@@ -3,7 +3,7 @@
 import { useEffect, useRef } from "react";
 import type { Menueeintrag } from "./Menue";
 import { melde } from "./Meldungen";
-import { schreibt } from "../grund/tasten";
+import { schreibt, tastenname } from "../grund/tasten";
 
 export interface Aktion<T> {
   /** Finds the action in its list, for a button of its own. */
@@ -22,19 +22,6 @@ export interface Aktion<T> {
 
 export type Aktionen<T> = readonly (Aktion<T> | "trenner")[];
 
-const TASTEN: Record<string, string> = {
-  " ": "Leertaste",
-  ArrowDown: "Pfeil ab",
-  ArrowUp: "Pfeil auf",
-  Backspace: "Rücktaste",
-  Delete: "Entf",
-  Enter: "Eingabe",
-  Escape: "Esc",
-  Insert: "Einfg",
-  PageDown: "Bild ab",
-  PageUp: "Bild auf",
-};
-
 export interface Tastendruck {
   key: string;
   ctrlKey: boolean;
@@ -44,14 +31,6 @@ export interface Tastendruck {
   repeat: boolean;
   target: EventTarget | null;
   preventDefault(): void;
-}
-
-/** A pressed key in the words of `taste`. */
-function tastenname(e: Tastendruck): string {
-  const name = TASTEN[e.key] ?? (e.key.length === 1 ? e.key.toUpperCase() : e.key);
-  return [(e.ctrlKey || e.metaKey) && "Strg", e.altKey && "Alt", e.shiftKey && "Umschalt", name]
-    .filter(Boolean)
-    .join("+");
 }
 
 /** In a text these belong to the text. */
