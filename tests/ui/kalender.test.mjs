@@ -183,7 +183,7 @@ test("a cancelled meeting looks cancelled, and its message takes it out of the c
   assert.deepEqual(p.klagen, []);
 });
 
-test("an appointment from a message invites those who are in it", async (t) => {
+test("an appointment from a message has no guests but those whom the user enters", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });
   t.after(() => p.beende());
   await p.verbinde();
@@ -200,11 +200,12 @@ test("an appointment from a message invites those who are in it", async (t) => {
   await seite.getByRole("menuitem", { name: /Termin/ }).click();
   assert.equal(await seite.getByLabel("Titel").inputValue(), "Ortstermin Kai 4");
   assert.match(await seite.getByLabel("Text", { exact: true }).inputValue(), /Montag um neun/);
+  await seite.getByLabel("Teilnehmer").fill("eva@fremd.example");
   await seite.getByRole("button", { name: "Speichern und einladen" }).click();
   const einladung = await bis(async () =>
     (await p.steuere("sent")).find((m) => m.subject.includes("Ortstermin")),
   );
-  assert.deepEqual(einladung.recipients, ["jonas.weidner@fremd.example"]);
+  assert.deepEqual(einladung.recipients, ["eva@fremd.example"]);
   assert.deepEqual(p.klagen, []);
 });
 

@@ -1,11 +1,11 @@
 // What the form for an appointment starts with.
 
+import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { meldeFehler } from "../../teile/Meldungen";
 import { eigenesKonto, postfaecher } from "../../zustand/postfach";
-import type { Adresse, NachrichtVoll, Termin } from "../../typen";
+import type { Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
-import { alsEintrag } from "../../grund/namen";
 import { ausgeblendet } from "./sichtbar";
 import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";
@@ -65,24 +65,18 @@ export async function bearbeite(t: Termin): Promise<void> {
   });
 }
 
-/** An appointment about a message, with everybody who is in it. */
+/** An appointment about a message. Whoever is in that isn't invited by it: guests are those whom the user enters. */
 export async function terminAus({ id, konto }: { id: string; konto: string }): Promise<void> {
-  let n: NachrichtVoll | null;
-  let alle: Adresse[];
   try {
-    // Fetches a message that another device has just filed.
-    const { an, cc } = await befehle.antwort_empfaenger({ id, konto, allen: true });
-    n = await befehle.message({ id, konto });
-    alle = [...an, ...cc].filter(({ email }) => email.toLowerCase() !== konto.toLowerCase());
+    // The second one fetches a message that another device has just filed.
+    const n = (await befehle.message({ id, konto })) ?? (await befehle.nachricht_zitieren({ id, konto }));
+    if (!n) throw new Ablehnung("Die Nachricht liegt hier nicht mehr.");
+    neuerTermin({
+      konto,
+      titel: n.subject.replace(/^((AW|RE|WG|FW|FWD|Antwort)\s*:\s*)+/i, "").trim(),
+      nachricht: n.body.join("\n\n").trim(),
+    });
   } catch (e) {
     meldeFehler(e);
-    return;
   }
-  if (!n) return;
-  neuerTermin({
-    konto,
-    titel: n.subject.replace(/^((AW|RE|WG|FW|FWD|Antwort)\s*:\s*)+/i, "").trim(),
-    nachricht: n.body.join("\n\n").trim(),
-    teilnehmer: alle.map(alsEintrag),
-  });
 }
