@@ -61,6 +61,13 @@ test("mail in the inbox can be reported while the filter is connected", async ()
   await seite.keyboard.press("Control+1");
   await post.click({ button: "right" });
   await melden.click();
+  const frage = seite.getByRole("dialog", { name: "Als Spam melden?" });
+  await frage.getByText(/@/).waitFor();
+  await seite.keyboard.press("Enter"); // it was meant for the menu
+  await frage.waitFor({ state: "detached" });
+  await post.click({ button: "right" });
+  await melden.click();
+  await frage.getByRole("button", { name: "Als Spam melden" }).click();
   await seite.getByText("Als Spam gemeldet.").waitFor();
 
   await seite.keyboard.press("Control+,");
