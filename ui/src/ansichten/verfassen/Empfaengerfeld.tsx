@@ -185,7 +185,7 @@ export function Empfaengerfeld({
             onChange={(e) => tippe(e.target.value, e.nativeEvent)}
             onPaste={(e) => {
               const text = e.clipboardData.getData("text/plain");
-              if (!/[;,\n]/.test(text) || !text.includes("@")) return;
+              if (!/[;,\n\t]/.test(text) || !text.includes("@")) return;
               e.preventDefault();
               nimm(zerlege(wert.text + text));
             }}

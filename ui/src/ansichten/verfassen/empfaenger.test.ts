@@ -22,6 +22,8 @@ describe("recipients", () => {
     [" ; ,", []],
     ["mailto:a@x.de?subject=b", ["a@x.de"]],
     ["a@x.de\tb@x.de c@x.de, d@x.de e@firma,de", ["a@x.de", "b@x.de", "c@x.de", "d@x.de e@firma,de"]],
+    ["Eva Lang\te@x.de\r\nWeidner, Jonas\tj@x.de\n", ["Eva Lang <e@x.de>", '"Weidner, Jonas" <j@x.de>']],
+    ["e@x.de\tEva\tLang\t0431 22, Büro", ["Eva Lang <e@x.de>"]],
     ["max@firma,de", ["max@firma,de"]],
     [
       "\u202eAnna <ed.amrif@greb.de>, \u2067ed.amrif@greb.de",

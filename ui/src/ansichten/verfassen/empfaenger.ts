@@ -36,6 +36,15 @@ export function istAbgeschlossen(text: string): boolean {
 /** A name in quotes, before its address. */
 const IN_ANFUEHRUNG = /"([^"\n]*)"(?=\s*<)/g;
 
+/** A row of a copied table is one recipient, with the name from the cells beside the address. */
+function ausSpalten(zeile: string): string {
+  const zellen = zeile.split("\t").map((zelle) => zelle.trim());
+  const [adresse = "", ...weitere] = zellen.filter((zelle) => zelle.includes("@"));
+  if (!istAdresse(adresse) || weitere.length) return zeile;
+  const namen = zellen.filter((zelle) => zelle !== adresse && /^\D+$/.test(zelle));
+  return adresse.includes("<") ? adresse : mitName(namen.join(" "), adresse);
+}
+
 /**
  * Splits at commas, semicolons and line breaks. "Weidner, Jonas <j@x.de>" is one recipient:
  * a piece without an address belongs to the one after it.
@@ -45,6 +54,7 @@ export function zerlege(text: string): string[] {
   const namen: string[] = [];
   const ohneNamen = text
     .replace(UMKEHR, "")
+    .replace(/.*\t.*/g, ausSpalten)
     .replace(IN_ANFUEHRUNG, (_, name: string) => `\0${namen.push(name) - 1}\0`);
   const ganz = (stueck: string) => stueck.replace(/\0(\d+)\0/g, (_, i: string) => namen[Number(i)]!);
   for (const stueck of ohneNamen.split(/[;\n]/)) {
