@@ -292,6 +292,7 @@ test("the reading pane goes on with the newest version of a draft, and with none
 
   const letztes = await p.neuesFenster(() => weiterschreiben.click());
   await letztes.getByText("Zweite Fassung").waitFor();
+  await letztes.getByRole("button", { name: "Fenster schließen, der Entwurf bleibt" }).waitFor();
   await letztes.getByRole("button", { name: "Senden", exact: true }).click();
   const [mail, ...weitere] = await gesendet("Angebot Halle 3");
   assert.match(mail.mime, /Zweite Fassung/);
@@ -333,9 +334,9 @@ test("a forwarded message takes its attachments along", async () => {
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
   const betreff = await brief.getByLabel("Betreff").inputValue();
   assert.match(betreff, /^WG: /);
-  // Whoever saves it has them in the letter, and once.
   const kopf = await brief.getByText("Weitergeleitete Nachricht").innerText();
   assert.match(kopf, /\nVon: .*@.*\nAn: .*@.*\nDatum: \d\d\.\d\d\.\d{4} um \d\d:\d\d\nBetreff: ./);
+  // Whoever saves it has them in the letter, and once.
   await brief.locator(".qd-anlage:not(.qd-holt)").first().waitFor();
   const anlagen = await brief.locator(".qd-anlage").count();
   await brief.keyboard.press("Control+s");

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState, type RefObject } from "react"
 import { befehle } from "../../befehle";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import type { Anlage, Entwurf } from "../../typen";
+import { vorgaenger } from "./bezug";
 import { zerlege } from "./empfaenger";
 import { alleEmpfaenger, type Empfaenger } from "./Empfaengerfeld";
 import { briefe } from "./zwischenstand";
@@ -158,7 +159,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     merkeBald,
     stand,
     pruefeAblage,
-    istEntwurf: () => fassung.current.gespeichert !== undefined,
+    istEntwurf: () => vorgaenger({ ...entwurf, ...fassung.current }) !== null,
     beginneSichern,
     gesichert,
     gibAb: () => void (abgegeben.current = true),
