@@ -499,6 +499,23 @@ test("what is typed behind the sender names recipients, and what comes after the
   assert.match(mail.mime, /Fertig\.\s*$/m);
 });
 
+test("Control+Z takes back some words of what was typed without a pause", async () => {
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
+  const text = brief.locator(".qd-schreibfeld-text");
+  await brief.getByLabel("Betreff").click();
+  const satz = "Wir kommen am Montag um acht und bringen den neuen Plan mit. ";
+  await p.blind(async () => {
+    await brief.keyboard.press("Enter");
+    await brief.keyboard.type(satz.repeat(3));
+  });
+  await bis(async () => (await text.innerText()).split("Plan mit").length === 4);
+  await druecke(brief, "Control+z");
+  await bis(async () => (await text.innerText()).split("Plan mit").length < 4, "the last words are gone");
+  assert.ok((await text.innerText()).startsWith(satz.repeat(2)), "and only those");
+  await druecke(brief, "Escape");
+  await brief.getByRole("button", { name: "Verwerfen", exact: true }).click();
+});
+
 test("a new task is saved by Control+S, and by calling for the next", async () => {
   await druecke(seite, "Control+4", "Control+n");
   await seite.keyboard.type("Kies bestellen");

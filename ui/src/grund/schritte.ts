@@ -15,14 +15,30 @@ const TEXTFELD =
 const PAUSE = 1000;
 const TIPPEN = /^(insertText|insertCompositionText|deleteContent(Backward|Forward))$/;
 
+/** Beyond so many letters the next word begins a step: who types without a pause takes back some words, and no page. */
+const WORTE = 25;
+
+/** Tells of typed text whether that is so. */
+export function wortfolge(): (text: string) => boolean {
+  let laenge = 0;
+  return (text) => {
+    laenge += text.length;
+    if (laenge <= WORTE || !/\s/.test(text)) return false;
+    laenge = 0;
+    return true;
+  };
+}
+
 /** Tells whether a change begins a step of its own: typing on in one place is one. */
 export function schrittfolge(): (e: InputEvent) => boolean {
   let zuletzt = -Infinity;
   let art = "";
+  const genugWorte = wortfolge();
   return (e) => {
     // For the window's engine a pasted piece of a page is text without letters.
     const jetzt = e.inputType === "insertText" && e.data === null ? "insertFromPaste" : e.inputType;
-    const neu = jetzt !== art || !TIPPEN.test(art) || e.timeStamp - zuletzt > PAUSE;
+    const genug = genugWorte(e.data ?? "");
+    const neu = genug || jetzt !== art || !TIPPEN.test(art) || e.timeStamp - zuletzt > PAUSE;
     art = jetzt;
     zuletzt = e.timeStamp;
     return neu;

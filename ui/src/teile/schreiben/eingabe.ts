@@ -2,9 +2,10 @@
 
 import { closeHistory } from "@tiptap/pm/history";
 import type { NodeType } from "@tiptap/pm/model";
-import { Plugin, PluginKey, TextSelection, type Transaction } from "@tiptap/pm/state";
+import { Plugin, PluginKey, TextSelection, type EditorState, type Transaction } from "@tiptap/pm/state";
 import { Extension, InputRule, Mark, wrappingInputRule } from "@tiptap/react";
 import { fristAus } from "../../grund/frist";
+import { wortfolge } from "../../grund/schritte";
 import { tagesform } from "../../grund/zeit";
 
 /** Whoever writes lists by hand begins each entry with its sign. From the second on it stands there already. */
@@ -82,26 +83,35 @@ export const Listenbeginn = Extension.create({
 const istEingriff = (tr: Transaction) => tr.getMeta("uiEvent") !== undefined;
 const nachEingriff = new PluginKey<boolean>("nachEingriff");
 
+/** What was typed at the cursor, with the end of a paragraph. */
+const getippt = ({ selection: { from } }: EditorState, { doc, selection: { to } }: Transaction) =>
+  from < to ? doc.textBetween(from, to, "\n") : "";
+
 /**
  * What replaces a selection, and what is pasted, is a step of its own. Without a pause it would be one with the words
- * that were typed before or after it, and these would go and come with it.
+ * that were typed before or after it, and these would go and come with it. Of long typing some words are one.
  */
 export const Schrittgrenze = Extension.create({
   name: "schrittgrenze",
-  addProseMirrorPlugins: () => [
-    new Plugin({
-      key: nachEingriff,
-      state: {
-        init: () => false,
-        apply: (tr, war) => (tr.docChanged && !tr.getMeta("appendedTransaction") ? istEingriff(tr) : war),
-      },
-      filterTransaction: (tr, state) => {
-        if (!tr.docChanged || tr.getMeta("appendedTransaction")) return true;
-        if (!state.selection.empty || istEingriff(tr) || nachEingriff.getState(state)) closeHistory(tr);
-        return true;
-      },
-    }),
-  ],
+  addProseMirrorPlugins: () => {
+    const genugWorte = wortfolge();
+    return [
+      new Plugin({
+        key: nachEingriff,
+        state: {
+          init: () => false,
+          apply: (tr, war) => (tr.docChanged && !tr.getMeta("appendedTransaction") ? istEingriff(tr) : war),
+        },
+        filterTransaction: (tr, state) => {
+          if (!tr.docChanged || tr.getMeta("appendedTransaction")) return true;
+          const genug = genugWorte(getippt(state, tr));
+          if (genug || !state.selection.empty || istEingriff(tr) || nachEingriff.getState(state))
+            closeHistory(tr);
+          return true;
+        },
+      }),
+    ];
+  },
 });
 
 const gestellt = (name: string, element: string, ausrichtung: string) =>
