@@ -83,7 +83,6 @@ export function Kalender() {
   );
   useTasten(KALENDERAKTIONEN, null);
   useHeim(".qd-kalender");
-  useHeim("[data-termin][tabindex='0']");
   useEffect(() => {
     // The arrow keys need no click before them.
     const pfeil = (e: globalThis.KeyboardEvent) => {

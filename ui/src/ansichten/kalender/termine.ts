@@ -134,15 +134,15 @@ function ladeKonto(konto: string): Promise<unknown> {
 }
 
 /** The dates of a series keep the names under which they were shown first, and with them the focus. */
-function benenne(vorschau: readonly Termin[]): void {
+function benenne(gezeigte: readonly Termin[], neue: readonly Termin[]): void {
   const name = (t: Termin) => `${schluessel({ ...t, id: t.serienMaster ?? "" })} ${t.beginnMs}`;
-  const gezeigte = new Map(vorschau.map((t) => [name(t), t]));
-  for (const block of kalender.lies().bloecke.values())
-    for (const t of block) {
-      const gezeigt = t.serienMaster && gezeigte.get(name(t));
-      if (gezeigt) benenneUm(gezeigt, t.id);
-    }
+  const bisher = new Map(gezeigte.map((t) => [name(t), t]));
+  for (const t of neue) {
+    const gezeigt = t.serienMaster && bisher.get(name(t));
+    if (gezeigt) benenneUm(gezeigt, t.id);
+  }
 }
+const alleGeholten = () => [...kalender.lies().bloecke.values()].flat();
 
 /** Shows a change until it is done. `serie`: the other dates of a series only come with a sync. */
 export function aendere(
@@ -150,9 +150,10 @@ export function aendere(
   aenderung: Aenderung<Termin>,
   getan: Promise<unknown>,
 ): Promise<void> {
+  if (aenderung.neu) benenne(alleGeholten(), aenderung.neu);
   return zeigeBisGetan(kalender, aenderung, e, getan, async () => {
     if (e.serie) await befehle.sync_zubehoer({ konto: e.konto }).catch(() => undefined);
     await ladeKonto(e.konto);
-    if (e.serie && aenderung.neu) benenne(aenderung.neu);
+    if (e.serie && aenderung.neu) benenne(aenderung.neu, alleGeholten());
   });
 }
