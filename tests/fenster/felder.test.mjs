@@ -183,9 +183,14 @@ test("absence replies don't end on a day that nobody entered", async () => {
   await speichern.click();
   await bis(async () => /Datum/.test(await klage(letzter)));
   assert.equal((await p.rufe("abwesenheit", { konto })).stand, "aus");
-  // What the program refuses leaves the keys where they were.
+  // People outside get an answer, too, unless nobody does.
   await druecke("Control+a");
   await tippe("24.12.2020");
+  await speichern.click();
+  await blatt.getByText("fehlt noch die Antwort").waitFor();
+  await blatt.getByLabel("Antwort außerhalb der Firma").click();
+  await tippe("Ab Januar wieder.");
+  // What the program refuses leaves the keys where they were.
   await speichern.click();
   await blatt.getByText("in richtiger Reihenfolge").waitFor();
   assert.ok(await speichern.hatFokus());
@@ -200,4 +205,12 @@ test("absence replies don't end on a day that nobody entered", async () => {
     return jetzt.stand === "geplant" && jetzt;
   });
   assert.equal(new Date(neu.bisMs).toISOString(), "2031-12-24T23:00:00.000Z");
+
+  // Switched off, and left without saving: it would go on answering.
+  await blatt.getByLabel("Automatische Antwort").evaluate((e) => e.focus());
+  await druecke("Home");
+  await druecke("Control+1");
+  await seite.getByRole("dialog", { name: "Abwesenheit speichern?" }).waitFor();
+  await knopf("Speichern").click();
+  await bis(async () => (await p.rufe("abwesenheit", { konto })).stand === "aus");
 });

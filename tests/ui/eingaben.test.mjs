@@ -268,20 +268,24 @@ test("a contact that is being written outlives the page, and is gone when it was
 
 test("half-written settings are still there after a look at another page, and after a new start", async () => {
   await ansicht("Einstellungen");
-  await blatt("Abwesenheit");
-  await seite.getByLabel("Automatische Antwort").nth(1).waitFor(); // both mailboxes
-  await seite.getByLabel("Automatische Antwort").first().selectOption("An");
-  await seite.getByLabel("Antwort innerhalb der Firma").fill("Bin im Urlaub");
   await blatt("Signaturen");
   await knopf("Neue Signatur").click();
   await seite.getByRole("textbox", { name: "Signatur", exact: true }).click();
   await seite.keyboard.type("Viele Grüße aus Husum");
   await blatt("Abwesenheit");
+  await seite.getByLabel("Automatische Antwort").nth(1).waitFor(); // both mailboxes
+  await seite.getByLabel("Automatische Antwort").first().selectOption("An");
+  const innen = seite.getByLabel("Antwort innerhalb der Firma");
+  await innen.fill("Bin im Urlaub");
+  // Colleagues would wait for an answer that was never switched on.
+  await ansicht("Kalender");
+  await seite.getByRole("dialog", { name: "Abwesenheit speichern?" }).waitFor();
+  await knopf("Weiter bearbeiten").click();
+  assert.equal(await innen.inputValue(), "Bin im Urlaub");
+  await p.behalten("im Urlaub");
   await p.behalten("aus Husum");
   await seite.reload();
   await ansicht("Einstellungen");
-  await blatt("Abwesenheit");
-  assert.equal(await seite.getByLabel("Antwort innerhalb der Firma").inputValue(), "Bin im Urlaub");
   await blatt("Signaturen");
   await seite.getByText("Viele Grüße aus Husum").waitFor();
   await ansicht("Kalender");
@@ -301,6 +305,7 @@ test("half-written settings are still there after a look at another page, and af
 
   // What another device has changed meanwhile stays, unless it was changed here, too.
   await blatt("Abwesenheit");
+  await bis(async () => (await innen.inputValue()) === "Bin im Urlaub");
   const konto = p.gegenstellen.address;
   const dort = () => p.rufe("abwesenheit", { konto });
   await p.rufe("abwesenheit_setzen", { konto, neu: { ...(await dort()), aussen: "<p>Von unterwegs</p>" } });

@@ -1,8 +1,9 @@
 // How forms are left: Esc, "Abbrechen" and a click beside them all do the same, and ask once when something would be
 // lost. Whoever goes to another view, closes the window or ends the program is asked nothing: what was typed is kept
-// (`formularplatz`, `vorhaben`).
+// (`formularplatz`, `vorhaben`). Only a setting that others rely on asks then, too.
 
-import type { KeyboardEvent } from "react";
+import { useEffect, useRef, type KeyboardEvent } from "react";
+import { weg, zeige } from "../zustand/weg";
 import { frage } from "./Dialog";
 
 interface Formular {
@@ -42,6 +43,18 @@ export async function verlasseFormular({
   if (antwort === "ja") return speichere();
   await verwirf();
   return true;
+}
+
+/** For a switch that others rely on, and that only holds once it is saved: whoever goes elsewhere is asked at once. */
+export function useAbschied(formular: Formular): void {
+  const jetzt = useRef(formular);
+  jetzt.current = formular;
+  useEffect(() => {
+    const hier = weg.lies();
+    return weg.horche(
+      () => void verlasseFormular(jetzt.current).then((fort) => fort || zeige(hier.id, hier.seite)),
+    );
+  }, []);
 }
 
 /** For forms that stand in a view. Dialogues hear of Esc by themselves. */

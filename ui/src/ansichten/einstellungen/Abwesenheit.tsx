@@ -1,4 +1,4 @@
-import { grundVon, nicht } from "../../aufruf";
+import { Ablehnung, grundVon, nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -6,6 +6,7 @@ import { absatzHtml, textAusHtml } from "../../grund/text";
 import { useUnfertig } from "../../grund/getipptes";
 import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
+import { useAbschied } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { useFehlschlag } from "../../teile/fehlschlag";
 import { melde } from "../../teile/Meldungen";
@@ -90,6 +91,10 @@ function Formular({
   const speichere = async () => {
     beginnt();
     try {
+      if (stand !== "aus" && kreis !== "niemand" && !aussen.trim())
+        throw new Ablehnung(
+          "Für alle außerhalb der Firma fehlt noch die Antwort. Schreib sie, oder wähle „Niemand“.",
+        );
       // Another device may have changed what was left alone here.
       const dort = await befehle.abwesenheit({ konto });
       const geplantHier =
@@ -106,10 +111,13 @@ function Formular({
       melde("Die Abwesenheit ist gespeichert.");
       onGespeichert(neu); // first, or the field with the cursor would be gone for a moment
       gesichert();
+      return true;
     } catch (e) {
       scheitert(e, `Die Abwesenheit ist ${nicht(e)} gespeichert.`);
+      return false;
     }
   };
+  useAbschied({ was: "Abwesenheit", geaendert: offen, sendet: stand !== "aus", speichere, verwirf });
   return (
     <form
       className="qd-abschnitt-inhalt"
