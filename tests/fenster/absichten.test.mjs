@@ -75,7 +75,8 @@ test("the question that a click beside a form brings has the keys", async () => 
   await bis(() => fokus(`(e) => e.ariaLabel?.startsWith("Fliesenleger")`));
 });
 
-test("a new series has the focus", async () => {
+test("a new series has the focus, and keeps it when it gets another end", async () => {
+  await ansicht("Kalender");
   await seite.keyboard.press("Control+n");
   await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Titel").waitFor();
   await seite.keyboard.type("Gerüstprüfung");
@@ -88,8 +89,17 @@ test("a new series has the focus", async () => {
   // Until its dates have come from the server, they can't be changed.
   const frage = seite.getByRole("dialog", { name: "„Gerüstprüfung“ bearbeiten?" });
   await bis(async () => (await seite.keyboard.press("F2"), frage.count()));
-  await seite.keyboard.press("Escape");
-  await frage.waitFor({ state: "detached" });
+  await knopf("Ganze Serie bearbeiten").click();
+  const ende = seite.getByLabel("Ende der Wiederholung");
+  await bis(() => ende.evaluate((e) => (e.focus(), e === document.activeElement)));
+  await seite.keyboard.press("ArrowDown");
+  await ende.hatWert("anzahl");
+  await seite.keyboard.press("ctrl+Return");
+  await ende.waitFor({ state: "detached" });
+  const bleibt = () => fokus(`(e) => e.ariaLabel?.startsWith("Gerüstprüfung")`);
+  await bis(bleibt);
+  await bis(async () => (await termine()).filter((t) => t.titel === "Gerüstprüfung").length < 20);
+  assert.ok(await bleibt());
 });
 
 test("a menu that closes opens nothing in the list behind it", async () => {
