@@ -31,6 +31,7 @@ constexpr const char* anschrift_plaetze[] = {"Business", "Home", "Other"};  // b
 // Of the places for numbers, as Contact::nummernarten.
 constexpr std::string_view platz_arten[] = {"geschaeftlich", "mobil", "privat", "geschaeftlich",
                                             "privat",        "",      ""};
+constexpr size_t mobil_platz = 1;
 
 // The parts of a postal address in the order that Exchange demands.
 struct Anschriftsteil {
@@ -152,10 +153,12 @@ xml::Stueck in_liste(std::string_view liste, const xml::Stueck& eintraege) {
   return eintraege.leer() ? eintraege : xml::stueck("<t:{}>{}</t:{}>", liste, eintraege, liste);
 }
 
-// The place for a new value: one of its kind, else the first free one.
+// The place for a new value: one of its kind, else one of none, else the first free one.
 std::vector<std::string>::iterator freier_platz(std::vector<std::string>& belegung, std::string_view art) {
-  for (size_t i = 0; !art.empty() && i < belegung.size(); ++i)
-    if (belegung[i].empty() && platz_arten[i] == art) return belegung.begin() + static_cast<ptrdiff_t>(i);
+  for (const std::string_view gesucht : {art, std::string_view()})
+    for (size_t i = 0; !art.empty() && i < belegung.size(); ++i)
+      if (belegung[i].empty() && platz_arten[i] == gesucht)
+        return belegung.begin() + static_cast<ptrdiff_t>(i);
   return std::ranges::find(belegung, "");
 }
 
@@ -195,10 +198,13 @@ Result<std::vector<std::string>> plaetze_aendern(const Platzart& art, const xml:
       nachher[i].clear();
   for (const std::string& wert : neu) {
     if (enthaelt(nachher, wert)) continue;
-    const auto frei = freier_platz(nachher, art_von(wert));
+    const std::string seine = art_von(wert);
+    const auto frei = freier_platz(nachher, seine);
     if (frei == nachher.end())
       return std::unexpected(Error::other("Im Kontakt ist kein Platz fuer " + wert + " frei."));
     *frei = wert;
+    // There is room for one mobile number: the one that the user has just entered.
+    if (seine == "mobil") std::swap(*frei, nachher[mobil_platz]);
   }
   if (arten.empty()) ordnen(art, alt, neu, nachher);
   for (size_t i = 0; i < nachher.size(); ++i) {

@@ -81,7 +81,9 @@ void rufnummern_verteilen(const Contact& kontakt, Json& json) {
     const auto* gewaehlt = std::ranges::find(orte, arten[i], &Fach::art);
     // Who says that it is of another kind now means only that one.
     if (gewaehlt != std::end(orte) && !enthaelt(gewaehlt->liste, nummer)) {
-      gewaehlt->nummern.push_back(nummer);
+      // There is room for one mobile number: the one that the user has just entered.
+      auto& dort = gewaehlt->nummern;
+      dort.insert(&dort == &unterwegs ? dort.begin() : dort.end(), nummer);
       continue;
     }
     bool bekannt = false;
@@ -92,8 +94,8 @@ void rufnummern_verteilen(const Contact& kontakt, Json& json) {
     }
     if (!bekannt) neue.push_back(nummer);
   }
-  // There is room for one mobile number.
-  for (; unterwegs.size() > 1; unterwegs.pop_back()) neue.push_back(unterwegs.back());
+  for (; unterwegs.size() > 1; unterwegs.pop_back())
+    (zuhause.size() < 2 ? zuhause : neue).push_back(std::move(unterwegs.back()));
   for (std::string& nummer : neue)
     (im_buero.empty()       ? im_buero
      : unterwegs.empty()    ? unterwegs

@@ -64,6 +64,23 @@ TYPED_TEST(ZweitesGeraet, AnAddressThatIsChangedHereKeepsItsPlaceBesideAnotherTh
               testing::ElementsAre("eva@neu.example", "privat@neu.example"));
 }
 
+// A contact has one of them.
+TYPED_TEST(ZweitesGeraet, AMobileNumberThatIsChangedHereIsStillOneThoughItWasChangedThere) {
+  Contact gesehen{.display_name = "Eva", .phones = {"0170 1"}};
+  gesehen.set_nummernarten({"mobil"});
+  gesehen.id = OK(this->backend->contact_create(gesehen, {"k"}));
+  Contact am_telefon = gesehen, neu = gesehen;
+  for (const auto& [kontakt, nummer] : {std::pair(&am_telefon, "0170 2"), {&neu, "0170 3"}}) {
+    kontakt->phones = {nummer};
+    kontakt->set_nummernarten({"mobil"});
+    OK(this->backend->contact_save(*kontakt, gesehen));
+  }
+  auto nummern = this->box.items("contacts").at(0).template as<server::Contact>()->phones;
+  EXPECT_EQ(nummern["MobilePhone"], "0170 3");
+  EXPECT_FALSE(nummern.contains("BusinessPhone"));
+  EXPECT_THAT(nummern, SizeIs(2)) << "nor is the other one lost";
+}
+
 TYPED_TEST(ZweitesGeraet, WhatItHasMadeOfASeriesStaysBesideAnotherChangeOfItsRule) {
   constexpr int64_t tag = 86'400'000, montag = mai + 3 * tag;
   const struct {
