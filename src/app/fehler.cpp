@@ -22,6 +22,7 @@ ApiError::ApiError(const tamrek_sync::SyncError& error)
 // wasn't let in.
 ApiError ApiError::anbieter(const tamrek_core::Error& error) {
   using tamrek_core::ErrorKind;
+  if (error.ist_vielleicht_getan()) return ungueltig(error.text());
   const auto art = [&] {
     if (error.nie_angekommen()) return Art::Ablage;
     switch (error.kind()) {

@@ -20,7 +20,7 @@ Result<ChangeBatch> KeinKonto::sync(const CollectionId&, const SyncRequest&) {
 Result<std::vector<Item>> KeinKonto::fetch(const std::vector<ItemId>&) {
   return {};
 }
-Result<std::vector<MutationResult>> KeinKonto::apply(const std::vector<Mutation>& mutations) {
+Result<std::vector<MutationResult>> KeinKonto::apply(const std::vector<Mutation>& mutations, const Anlauf&) {
   return std::vector<MutationResult>(mutations.size(), {.text = kein_postfach});
 }
 Result<std::vector<Notification>> KeinKonto::watch(const CollectionId&, std::stop_token) {

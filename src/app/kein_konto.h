@@ -14,7 +14,7 @@ public:
   tamrek_core::Result<std::vector<tamrek_core::Item>> fetch(
       const std::vector<tamrek_core::ItemId>& ids) override;
   tamrek_core::Result<std::vector<tamrek_core::MutationResult>> apply(
-      const std::vector<tamrek_core::Mutation>& mutations) override;
+      const std::vector<tamrek_core::Mutation>& mutations, const tamrek_core::Anlauf& anlauf) override;
   tamrek_core::Result<std::vector<tamrek_core::Notification>> watch(
       const tamrek_core::CollectionId& collection, std::stop_token stop) override;
 };

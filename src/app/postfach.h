@@ -66,10 +66,6 @@ public:
                 std::move(anschluss.absprache), std::move(andere)},
         fehlt_(std::move(anschluss.fehlt)) {}
 
-  // What follows may have been done already, by an attempt that began then and got no answer. Whoever has
-  // changed the entry since is right, and the user hears of it where something was left undone.
-  std::optional<int64_t> nochmals = {};
-
   const std::string& konto() const { return zugang_.account; }
   tamrek_store::Store& store() { return zugang_.store; }
   // For callers that ask the provider itself. A removal of the mailbox doesn't end it meanwhile.
@@ -158,14 +154,13 @@ private:
   template <class T>
   Result<T> anlegen(tamrek_core::Backend& backend, T eintrag, const tamrek_store::Versuch& versuch);
   template <class T>
-  Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher);
-  template <class T>
-  Result<T> ohne_getanes(tamrek_core::Backend& backend, T neu, const T& vorher);
+  Result<T> aendern(tamrek_core::Backend& backend, const T& neu, const T& vorher,
+                    const tamrek_core::Anlauf& anlauf = {});
   // Makes another version of a note, once. Answers its mark.
   Result<std::string> daneben_legen(tamrek_core::Backend& backend, tamrek_core::Note andere);
-  // Fails when somebody has changed the entry since the earlier attempt.
-  template <class T>
-  Result<void> unberuehrt(tamrek_core::Backend& backend, const T& eintrag);
+  // Changes something at the provider, in one attempt after another for as long as `was` is the same.
+  template <class F>
+  auto im_anlauf(const std::string& was, const F& tun) -> decltype(tun());
   struct Entfernt {
     bool weg = false;                      // it was there, or here
     std::optional<std::string> unbekannt;  // what a provider said that doesn't know it
@@ -197,6 +192,7 @@ private:
   Result<void> sammelordner_entfernen(const std::string& id);
   Result<std::string> ordner_aufloesen(const std::optional<std::string>& ordner);
 
+  tamrek_core::Anlauf anlauf_;      // of the change that is being made
   tamrek_sync::SyncEngine zugang_;  // its backend is null when the mailbox is not attached
   std::optional<base::Klage> fehlt_;
 };

@@ -46,23 +46,12 @@ bool gleicher_name(std::string_view einer, std::string_view anderer) {
 std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest&) {
   return std::nullopt;
 }
-Result<std::optional<int64_t>> Backend::geaendert(const Eintrag&) {
-  return std::nullopt;
-}
-Result<bool> Backend::beruehrt(const Eintrag& eintrag, int64_t seit, int64_t jetzt) {
-  constexpr int64_t genauigkeit = 2000;  // servers tell whole seconds, of their clock and of the change
-  const auto zuletzt = TRY(geaendert(eintrag));  // first: its answer tells the time, too
-  return zuletzt && *zuletzt - serverzeit().value_or(jetzt) > seit - jetzt + genauigkeit;
-}
 // Where ids survive every move, nobody needs to ask for these.
 Result<std::vector<ItemId>> Backend::vorhandene(const std::vector<ItemId>& ids) {
   return ids;
 }
 Result<std::vector<Fundort>> Backend::wiederfinden(const Wiederkennung&, const std::vector<CollectionId>&) {
   return {};
-}
-Result<std::optional<FolderId>> Backend::folder_parent(const FolderId&) {
-  return std::nullopt;
 }
 Result<void> Backend::folder_empty(const FolderId&) {
   return unsupported("Dieser Anbieter kann keinen Ordner leeren.");
@@ -110,7 +99,7 @@ Result<Terminliste> Backend::events(int64_t, int64_t) {
   return {};
 }
 Result<ItemId> Backend::einladung_beantworten(const ItemId&, Einladungsantwort,
-                                              const std::optional<std::string>&, bool, const Neuanlage&) {
+                                              const std::optional<std::string>&, bool, const Anlauf&) {
   return unsupported("Dieses Postfach kann Besprechungsanfragen nicht beantworten.");
 }
 
@@ -120,10 +109,10 @@ Result<Liste<Task>> Backend::tasks() {
 Result<TaskId> Backend::task_create(const Task&, const Neuanlage&) {
   return unsupported(keine_aufgaben);
 }
-Result<Task> Backend::task_save(const Task&, const Task&) {
+Result<Task> Backend::task_save(const Task&, const Task&, const Anlauf&) {
   return unsupported(keine_aufgaben);
 }
-Result<void> Backend::task_delete(const Task&) {
+Result<void> Backend::task_delete(const Task&, const Anlauf&) {
   return unsupported("Dieses Postfach kann keine Aufgaben loeschen.");
 }
 Result<Fundort> Backend::task_move(const Task&, const CollectionId&, const Neuanlage&) {
@@ -142,7 +131,7 @@ Result<ItemId> Backend::note_create(const Note&, const Neuanlage&) {
 Result<ItemId> Backend::note_save(const Note&, const Note&) {
   return keine_notizen();
 }
-Result<void> Backend::note_delete(const ItemId&) {
+Result<void> Backend::note_delete(const ItemId&, const Anlauf&) {
   return keine_notizen();
 }
 Result<Fundort> Backend::note_move(const Note&, const CollectionId&, const Neuanlage&) {
@@ -152,7 +141,7 @@ Result<Fundort> Backend::note_move(const Note&, const CollectionId&, const Neuan
 Result<ItemId> Backend::event_create(const CalendarEvent&, const Neuanlage&) {
   return unsupported(keine_termine);
 }
-Result<CalendarEvent> Backend::event_save(const CalendarEvent&, const CalendarEvent&, bool) {
+Result<CalendarEvent> Backend::event_save(const CalendarEvent&, const CalendarEvent&, bool, const Anlauf&) {
   return unsupported(keine_termine);
 }
 Result<std::optional<CalendarEvent>> Backend::event_by_id(const ItemId&) {
@@ -164,17 +153,17 @@ Result<void> Backend::event_einladen(const CalendarEvent&, const std::string&) {
 Result<std::vector<Einzeltermin>> Backend::einzelne(const CalendarEvent&, const std::set<int64_t>&) {
   return {};
 }
-Result<void> Backend::event_delete(const ItemId&, bool) {
+Result<void> Backend::event_delete(const ItemId&, bool, const Anlauf&) {
   return unsupported("Dieses Postfach kann keine Termine loeschen.");
 }
 
 Result<ItemId> Backend::contact_create(const Contact&, const Neuanlage&) {
   return unsupported(keine_kontakte);
 }
-Result<Contact> Backend::contact_save(const Contact&, const Contact&) {
+Result<Contact> Backend::contact_save(const Contact&, const Contact&, const Anlauf&) {
   return unsupported(keine_kontakte);
 }
-Result<void> Backend::contact_delete(const ItemId&) {
+Result<void> Backend::contact_delete(const ItemId&, const Anlauf&) {
   return unsupported("Dieses Postfach kann keine Kontakte loeschen.");
 }
 Result<Fundort> Backend::contact_move(const Contact&, const CollectionId&, const Neuanlage&) {

@@ -8,6 +8,7 @@
 #include <variant>
 #include <vector>
 
+#include "core/anlauf.h"
 #include "core/auftrag.h"
 #include "core/einzeltermin.h"
 #include "core/fehler.h"
@@ -48,12 +49,6 @@ struct Liste : std::vector<T> {
   }
 };
 
-inline constexpr std::string_view vielleicht_getan =
-    "Vielleicht ist das schon geschehen, und inzwischen hat jemand anders hier etwas geändert. Sieh bitte "
-    "nach, ob es so stimmt.";
-
-using Eintrag = std::variant<Message, CalendarEvent, Contact, Task, Note>;
-
 struct AnhangInhalt {
   std::string content_type;
   std::string bytes;
@@ -65,7 +60,8 @@ struct AnhangInhalt {
 // What takes a Neuanlage makes or moves something, and does so at most once for each mark. The …_save of
 // appointments, contacts and tasks changes at the provider only what differs from `vorher`, which is what the
 // user saw, and answers the entry as it is there now (core/zusammenfuehren.h). The …_move answer where the
-// entry lies: whoever has moved it since an earlier attempt is right.
+// entry lies: whoever has moved it since an earlier attempt is right. What takes an Anlauf changes something
+// that is there, and asks it before each request that does so.
 class Backend {
 public:
   virtual ~Backend() = default;
@@ -82,9 +78,6 @@ public:
 
   // Whether the server answers right now: a small request, for telling a dead line from one bad message.
   virtual bool erreichbar() { return false; }
-  // When the entry with this id, and this collection, was last changed or moved, by the server's clock. None
-  // when the provider doesn't tell.
-  virtual Result<std::optional<int64_t>> geaendert(const Eintrag& eintrag);
   // The time by the server's clock, none before its first answer. What is deleted by its age goes by it: the
   // computer's own clock may be wrong by years.
   virtual std::optional<int64_t> serverzeit() const { return std::nullopt; }
@@ -101,10 +94,8 @@ public:
   virtual Result<std::vector<Fundort>> wiederfinden(const Wiederkennung& wiederkennung,
                                                     const std::vector<CollectionId>& ordner);
   // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
-  virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) = 0;
-  // The folder that this one lies in; its id is none of folders() when it lies at the top. None when the
-  // provider doesn't tell.
-  virtual Result<std::optional<FolderId>> folder_parent(const FolderId& folder);
+  virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations,
+                                                    const Anlauf& anlauf = {}) = 0;
   virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good
   virtual Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                        const Neuanlage& anlage);
@@ -126,30 +117,30 @@ public:
 
   virtual Result<Liste<Contact>> contacts(const CollectionId& folder = "");  // "" is the default address book
   virtual Result<Terminliste> events(int64_t from_ms, int64_t to_ms);
-  // Answers the invitation's id from now on.
+  // Answers the invitation's id from now on. An earlier attempt has done it when the organiser was told.
   virtual Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                                const std::optional<std::string>& kommentar, bool senden,
-                                               const Neuanlage& anlage);
+                                               const Anlauf& anlauf = {});
 
   virtual Result<Liste<Task>> tasks();
   virtual Result<TaskId> task_create(const Task& task, const Neuanlage& anlage);
-  virtual Result<Task> task_save(const Task& task, const Task& vorher);
-  virtual Result<void> task_delete(const Task& task);
+  virtual Result<Task> task_save(const Task& task, const Task& vorher, const Anlauf& anlauf = {});
+  virtual Result<void> task_delete(const Task& task, const Anlauf& anlauf = {});
   virtual Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<Liste<Note>> notes();
   virtual Result<std::optional<Note>> note_by_id(const ItemId& note);
   virtual Result<ItemId> note_create(const Note& note, const Neuanlage& anlage);
   virtual Result<ItemId> note_save(const Note& note, const Note& jetzt);  // `jetzt`: as it is there
-  virtual Result<void> note_delete(const ItemId& note);
+  virtual Result<void> note_delete(const ItemId& note, const Anlauf& anlauf = {});
   virtual Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage);
   // `still`: the guests hear of it by event_einladen, where the provider can wait with that.
   virtual Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher,
-                                           bool still = false);
+                                           bool still = false, const Anlauf& anlauf = {});
   virtual Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event);
-  virtual Result<void> event_delete(const ItemId& event, bool still = false);
+  virtual Result<void> event_delete(const ItemId& event, bool still = false, const Anlauf& anlauf = {});
   // Invites those who belong to `event` when nobody is invited yet, else tells them what was changed `still`:
   // once for each mark.
   virtual Result<void> event_einladen(const CalendarEvent& event, const std::string& marke);
@@ -159,14 +150,11 @@ public:
                                                      const std::set<int64_t>& auch = {});
 
   virtual Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage);
-  virtual Result<Contact> contact_save(const Contact& contact, const Contact& vorher);
-  virtual Result<void> contact_delete(const ItemId& contact);
+  virtual Result<Contact> contact_save(const Contact& contact, const Contact& vorher,
+                                       const Anlauf& anlauf = {});
+  virtual Result<void> contact_delete(const ItemId& contact, const Anlauf& anlauf = {});
   virtual Result<Fundort> contact_move(const Contact& contact, const CollectionId& target,
                                        const Neuanlage& umzug);
-
-  // Whether somebody has changed the entry since an attempt began, at `seit` by this computer's clock: that
-  // attempt, perhaps, and others after it. Then it isn't repeated: the user is told vielleicht_getan.
-  Result<bool> beruehrt(const Eintrag& eintrag, int64_t seit, int64_t jetzt);
 
 protected:
   // Folders and rules carry no mark. What an earlier attempt has made is known by its name and place, or by

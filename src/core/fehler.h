@@ -18,6 +18,10 @@ namespace tamrek_core {
 
 enum class ErrorKind { Network, Timeout, Server, RateLimited, Auth, NotFound, Protocol, Unsupported, Other };
 
+inline constexpr std::string_view vielleicht_getan =
+    "Vielleicht ist das schon geschehen, und inzwischen hat jemand anders hier etwas geändert. Sieh bitte "
+    "nach, ob es so stimmt.";
+
 // What every operation of a mailbox provider fails with.
 class Error {
 public:
@@ -44,6 +48,10 @@ public:
   static Error other(std::string text) { return {ErrorKind::Other, std::move(text)}; }
   // Nobody waited for the end.
   static Error abgebrochen() { return {ErrorKind::Other, "Der Vorgang wurde abgebrochen.", 1}; }
+  // See core/anlauf.h.
+  static Error vielleicht_getan() {
+    return {ErrorKind::Other, std::string(tamrek_core::vielleicht_getan), 2};
+  }
 
   ErrorKind kind() const { return kind_; }
   const std::string& message() const { return message_; }  // payload text, "" if none
@@ -56,7 +64,8 @@ public:
   // Nobody looked at what was asked for: there was no answer, no valid sign-in, or no time for it now.
   bool unbeantwortet() const;
   bool nie_angekommen() const;  // … because it never left this computer
-  bool ist_abgebrochen() const { return kind_ == ErrorKind::Other && number_ != 0; }
+  bool ist_abgebrochen() const { return kind_ == ErrorKind::Other && number_ == 1; }
+  bool ist_vielleicht_getan() const { return kind_ == ErrorKind::Other && number_ == 2; }
   std::chrono::seconds wartezeit() const;  // that the server asked for
   // A limit of the mailbox is reached. Once there is room again, the same will do.
   bool ausgeschoepft() const;
@@ -72,7 +81,7 @@ private:
   ErrorKind kind_;
   std::string message_;
   // Milliseconds, status or seconds; of Network and Auth the kind, where it isn't the usual one; of Protocol
-  // whether somebody else has answered, of Other whether it was given up.
+  // whether somebody else has answered, of Other what kind of failure it is.
   uint64_t number_;
   std::string code_;
 };

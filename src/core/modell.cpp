@@ -15,6 +15,17 @@ FolderRole folder_role_from(std::string_view text) {
   return base::enum_from<FolderRole>(text).value_or(FolderRole::other);
 }
 
+bool im_papierkorb(const std::vector<Folder>& alle, const FolderId& ordner) {
+  std::optional<FolderId> oben = ordner;
+  for (size_t tiefe = 0; oben && tiefe < alle.size(); ++tiefe) {
+    const auto jeder = std::ranges::find(alle, *oben, &Folder::id);
+    if (jeder == alle.end()) return false;
+    if (jeder->role == FolderRole::trash) return true;
+    oben = jeder->parent;
+  }
+  return false;
+}
+
 bool Anschrift::ist_leer() const {
   return std::ranges::all_of(std::array{&strasse, &plz, &ort, &region, &land},
                              [](const std::string* text) { return base::blank(*text); });

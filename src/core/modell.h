@@ -210,9 +210,13 @@ struct Note {
   std::string title, body, html;  // body is plain text; html the source or ""
   int64_t created_at = 0, updated_at = 0;
   Wiederkennung wiederkennung;
+  std::string fassung = {};  // as the provider tells it with a single one: see Anlauf
   FIELDS(id, account, collection, title, body, html, created_at, updated_at)
   bool operator==(const Note&) const = default;
 };
+
+// Whether the folder is the bin or lies in it, at any depth. Providers' parent links may form a circle.
+bool im_papierkorb(const std::vector<Folder>& alle, const FolderId& ordner);
 
 // A rule of the server that moves mail from the senders `von` into `ziel`.
 struct Regel {

@@ -17,6 +17,10 @@ template <class T>
 void uebernehmen(const T& vorher, const T& neu, T& jetzt) {
   if (neu != vorher) jetzt = neu;
 }
+template <class T>
+void text_uebernehmen(const T& vorher, const T& neu, T& jetzt) {
+  if (!gleicher_text(jetzt, neu)) uebernehmen(vorher, neu, jetzt);
+}
 
 void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::string>& neu,
                  std::vector<std::string>& jetzt) {
@@ -111,16 +115,11 @@ std::string in_einer_zeile(const Anschrift& anschrift) {
   return base::join(teile, ", ");
 }
 
-template <class T>
-void weglassen(const T& jetzt, const T& vorher, T& neu) {
-  if (gleicher_text(jetzt, neu)) neu = vorher;
-}
-
 // Where the user has left the weekday to the first date, the provider names it.
 bool gleiche_regel(const CalendarEvent& eine, const CalendarEvent& andere) {
   auto a = regel(eine), b = regel(andere);
   if (!a || !b) return eine.wiederholung == andere.wiederholung;
-  if (a->tage.empty() || b->tage.empty()) a->tage = b->tage = {};
+  if (eine.beginn_ms == andere.beginn_ms && (a->tage.empty() || b->tage.empty())) a->tage = b->tage = {};
   return a == b;
 }
 
@@ -144,14 +143,16 @@ std::vector<std::string> zusammengefuehrt(const std::vector<std::string>& vorher
 }
 
 CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent jetzt) {
-  uebernehmen(vorher.titel, neu.titel, jetzt.titel);
-  if (!gleicher_text(vorher.ort, neu.ort)) jetzt.ort = neu.ort;
+  text_uebernehmen(vorher.titel, neu.titel, jetzt.titel);
+  if (!gleicher_text(vorher.ort, neu.ort)) text_uebernehmen(vorher.ort, neu.ort, jetzt.ort);
+  const bool regel_steht = gleiche_regel(jetzt, neu);
   if (wann(neu) != wann(vorher)) wann(jetzt) = wann(neu);
-  if (neu.wiederholung != vorher.wiederholung) regel_uebernehmen(vorher, neu, jetzt);
+  if (neu.wiederholung != vorher.wiederholung && !regel_steht) regel_uebernehmen(vorher, neu, jetzt);
   if (neu.html != vorher.html) {  // a text with a form of its own, as another date has it
     jetzt.nachricht = neu.nachricht;
     jetzt.html = neu.html;
-  } else if (neu.nachricht && !gleicher_text(vorher.nachricht, neu.nachricht)) {
+  } else if (neu.nachricht && !gleicher_text(vorher.nachricht, neu.nachricht) &&
+             !gleicher_text(jetzt.nachricht, neu.nachricht)) {
     jetzt.nachricht =
         nachgetragen(vorher.nachricht.value_or(""), *neu.nachricht, jetzt.nachricht.value_or(""));
     if (!jetzt.html.empty())
@@ -161,12 +162,12 @@ CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent&
 }
 
 Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetzt) {
-  uebernehmen(vorher.display_name, neu.display_name, jetzt.display_name);
+  text_uebernehmen(vorher.display_name, neu.display_name, jetzt.display_name);
   uebernehmen(vorher.emails, neu.emails, jetzt.emails);
   const Contact dort = jetzt;
   uebernehmen(vorher.phones, neu.phones, jetzt.phones);
   arten_uebernehmen(vorher, neu, dort, jetzt);
-  uebernehmen(vorher.organization, neu.organization, jetzt.organization);
+  text_uebernehmen(vorher.organization, neu.organization, jetzt.organization);
   uebernehmen(vorher.address, neu.address, jetzt.address);
   return jetzt;
 }
@@ -205,7 +206,7 @@ Result<Anschriften> zusammengefuehrt(const std::optional<Anschrift>& vorher,
 }
 
 Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt) {
-  uebernehmen(vorher.title, neu.title, jetzt.title);
+  text_uebernehmen(vorher.title, neu.title, jetzt.title);
   uebernehmen(vorher.due_at, neu.due_at, jetzt.due_at);
   uebernehmen(vorher.completed, neu.completed, jetzt.completed);
   return jetzt;
@@ -213,43 +214,15 @@ Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt) {
 
 Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt) {
   jetzt.updated_at = std::max(jetzt.updated_at, neu.updated_at);
-  uebernehmen(vorher.title, neu.title, jetzt.title);
+  text_uebernehmen(vorher.title, neu.title, jetzt.title);
   if (neu.body == vorher.body && neu.html == vorher.html) return jetzt;
   // New words from elsewhere count more than another form of the old ones.
-  const std::string alt = worte(vorher);
-  if (worte(neu) != alt || worte(jetzt) == alt) {
+  const std::string alt = worte(vorher), hier = worte(neu), dort = worte(jetzt);
+  if (hier != alt ? hier != dort : dort == alt) {
     jetzt.body = neu.body;
     jetzt.html = neu.html;
   }
   return jetzt;
-}
-
-CalendarEvent ohne_getanes(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt) {
-  weglassen(jetzt.titel, vorher.titel, neu.titel);
-  weglassen(jetzt.ort, vorher.ort, neu.ort);
-  weglassen(jetzt.nachricht, vorher.nachricht, neu.nachricht);
-  if (gleiche_regel(jetzt, neu)) neu.wiederholung = vorher.wiederholung;
-  return neu;
-}
-
-Contact ohne_getanes(const Contact& vorher, Contact neu, const Contact& jetzt) {
-  weglassen(jetzt.display_name, vorher.display_name, neu.display_name);
-  weglassen(jetzt.organization, vorher.organization, neu.organization);
-  return neu;
-}
-
-Task ohne_getanes(const Task& vorher, Task neu, const Task& jetzt) {
-  weglassen(jetzt.title, vorher.title, neu.title);
-  return neu;
-}
-
-Note ohne_getanes(const Note& vorher, Note neu, const Note& jetzt) {
-  weglassen(jetzt.title, vorher.title, neu.title);
-  if (worte(neu) != worte(vorher) && worte(neu) == worte(jetzt)) {  // else only its form has changed
-    neu.body = vorher.body;
-    neu.html = vorher.html;
-  }
-  return neu;
 }
 
 Note als_andere_fassung(Note notiz) {

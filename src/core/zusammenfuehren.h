@@ -7,7 +7,8 @@
 #include "core/modell.h"
 
 // What the user changed in an entry, applied to the entry as the provider has it now. `vorher` is what the
-// user saw, `neu` what they made of it; everything that is the same in both stays as others have left it.
+// user saw, `neu` what they made of it; everything that is the same in both stays as others have left it. So
+// does what stands there already, perhaps in the provider's own form: then there is nothing to do.
 namespace tamrek_core {
 
 // A list gets what was added, and loses what was taken away.
@@ -25,13 +26,6 @@ using Anschriften = std::array<Anschrift, 3>;
 std::optional<Anschrift> gezeigte(const Anschriften& alle);
 Result<Anschriften> zusammengefuehrt(const std::optional<Anschrift>& vorher,
                                      const std::optional<Anschrift>& neu, Anschriften jetzt);
-
-// `neu` for an attempt after one that may have got through: without the texts and rules that stand there
-// already, perhaps in the provider's own form.
-CalendarEvent ohne_getanes(const CalendarEvent& vorher, CalendarEvent neu, const CalendarEvent& jetzt);
-Contact ohne_getanes(const Contact& vorher, Contact neu, const Contact& jetzt);
-Task ohne_getanes(const Task& vorher, Task neu, const Task& jetzt);
-Note ohne_getanes(const Note& vorher, Note neu, const Note& jetzt);
 
 // What others have made of the text, as a note of its own, when `neu` would take its place.
 Note als_andere_fassung(Note notiz);

@@ -68,12 +68,11 @@ Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage
                   "die neue Aufgabe",
                   dienst_->ordner(task.collection, "tasks"),
                   {},
-                  xml::stueck("<t:Task>{}</t:Task>", inhalt),
-                  task.collection},
+                  xml::stueck("<t:Task>{}</t:Task>", inhalt)},
                  Sammlung::aufgaben);
 }
 
-Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
+Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher, const Anlauf& anlauf) {
   const Stapel gelesen = TRY(eintrag(speichern_kontext, task.id, "Task",
                                      item_form(felder, "", {"item:ParentFolderId", "task:IsRecurring"})));
   const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(speichern_kontext));
@@ -87,15 +86,18 @@ Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
   if (task.completed && !vorher.completed && steht_fuers_naechste) return alt;
   Task neu = zusammengefuehrt(vorher, task, alt);
   if (!task.completed && vorher.completed && steht_fuers_naechste) neu.due_at = task.due_at;
-  neu.id = TRY(dienst_->aendern(speichern_kontext, task.id, "Task", werte(neu, &alt))).value_or(task.id);
+  const std::vector<Feldwert> neue = werte(neu, &alt);
+  if (!neue.empty()) TRY(anlauf.los(fassung_von(dort)));
+  neu.id = TRY(dienst_->aendern(speichern_kontext, task.id, "Task", neue)).value_or(task.id);
   return neu;
 }
 
-Result<void> EwsBackend::task_delete(const Task& task) {
+Result<void> EwsBackend::task_delete(const Task& task, const Anlauf& anlauf) {
   constexpr std::string_view kontext = "Aufgabe löschen";
   const Stapel gelesen = TRY(eintrag(kontext, task.id, "Task", item_form({"item:ParentFolderId"})));
-  if (gelesen.posten.front().weg())
-    return std::unexpected(Error::not_found("Aufgabe löschen: ErrorItemNotFound"));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.weg()) return std::unexpected(Error::not_found("Aufgabe löschen: ErrorItemNotFound"));
+  if (posten.element) TRY(anlauf.los(fassung_von(*posten.element)));
   return dienst_->loeschen(kontext, task.id, "MoveToDeletedItems",
                            xml::stueck(R"( AffectedTaskOccurrences="AllOccurrences")"));
 }

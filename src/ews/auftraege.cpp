@@ -15,7 +15,14 @@ namespace {
 
 using NeueKennung = Result<std::optional<ItemId>>;
 
-// Changes one message; the id stays.
+// To be called before a change that leaves the message its id.
+Result<void> losgehen(const Dienst& dienst, std::string_view kontext, const ItemId& id,
+                      const Anlauf& anlauf) {
+  if (!anlauf.wird_vermerkt()) return {};
+  const Stapel gelesen = TRY(dienst.posten(kontext, {&id, 1}, item_form({})));
+  return anlauf.los(fassung_von(TRY(gelesen.posten.front().gebraucht(kontext))));
+}
+
 NeueKennung setzen(const Dienst& dienst, std::string_view kontext, const ItemId& id,
                    const std::vector<Feldwert>& werte) {
   TRY(dienst.aendern(kontext, id, "Message", werte));
@@ -23,10 +30,11 @@ NeueKennung setzen(const Dienst& dienst, std::string_view kontext, const ItemId&
 }
 
 // The server would send a receipt to whoever asked for one, a stranger included.
-NeueKennung ausfuehren(const Dienst& dienst, const MarkRead& job) {
+NeueKennung ausfuehren(const Dienst& dienst, const MarkRead& job, const Anlauf& anlauf) {
   constexpr std::string_view kontext = "Gelesen-Markierung";
   const std::vector<Feldwert> gelesen = {
       {"message:IsRead", xml::stueck("<t:IsRead>{}</t:IsRead>", job.read)}};
+  TRY(losgehen(dienst, kontext, job.id, anlauf));
   const auto still = dienst.aendern(kontext, job.id, "Message", gelesen,
                                     xml::stueck(R"( SuppressReadReceipts="{}")", "true"), exchange_2013);
   if (still) return std::nullopt;
@@ -34,19 +42,21 @@ NeueKennung ausfuehren(const Dienst& dienst, const MarkRead& job) {
   return setzen(dienst, kontext, job.id, gelesen);  // an older server can't be asked for that
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, const Flag& job) {
-  return setzen(dienst, "Merker setzen", job.id,
+NeueKennung ausfuehren(const Dienst& dienst, const Flag& job, const Anlauf& anlauf) {
+  constexpr std::string_view kontext = "Merker setzen";
+  TRY(losgehen(dienst, kontext, job.id, anlauf));
+  return setzen(dienst, kontext, job.id,
                 {{flagge, flagge.wert(job.flagged ? "2" : "0")},
                  {flaggenfarbe, flaggenfarbe.wert(job.flagged ? "6" : "0")}});
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, const MarkAnswered& job) {
+NeueKennung ausfuehren(const Dienst& dienst, const MarkAnswered& job, const Anlauf&) {
   constexpr std::string_view verben[] = {"0", "102", "103", "104"};
   return setzen(dienst, "Antwortvermerk", job.id,
                 {{letztes_verb, letztes_verb.wert(verben[static_cast<size_t>(job.antwort)])}});
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, const SetCategories& job) {
+NeueKennung ausfuehren(const Dienst& dienst, const SetCategories& job, const Anlauf& anlauf) {
   constexpr std::string_view kontext = "Kategorien setzen";
   const Stapel gelesen = TRY(dienst.posten(kontext, {&job.id, 1}, item_form({"item:Categories"})));
   std::vector<std::string> dort;
@@ -54,24 +64,28 @@ NeueKennung ausfuehren(const Dienst& dienst, const SetCategories& job) {
   for (const xml::Element* name : mail.kind("Categories").kinder("String")) dort.emplace_back(name->text());
   const auto danach = job.auf(dort);
   if (danach == dort) return std::nullopt;
+  TRY(anlauf.los(fassung_von(mail)));
   xml::Stueck liste;
   for (const std::string& kategorie : danach) liste += xml::stueck("<t:String>{}</t:String>", kategorie);
   if (!liste.leer()) liste = xml::stueck("<t:Categories>{}</t:Categories>", liste);
   return setzen(dienst, kontext, job.id, {{"item:Categories", liste}});
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, const Move& job) {
+// Whoever moves a message gives it another id, which tells as much as its version.
+NeueKennung ausfuehren(const Dienst& dienst, const Move& job, const Anlauf& anlauf) {
+  TRY(anlauf.los(job.id));
   return dienst.verschieben("Nachricht verschieben", job.id, dienst.ordner(job.to, "inbox"));
 }
 
 // The program moves what the user deletes. Only while it doesn't know the folders does it leave that to the
 // server.
-NeueKennung ausfuehren(const Dienst& dienst, const Delete& job) {
+NeueKennung ausfuehren(const Dienst& dienst, const Delete& job, const Anlauf& anlauf) {
+  TRY(anlauf.los(job.id));
   TRY(dienst.loeschen("Nachricht löschen", job.id, "MoveToDeletedItems"));
   return std::nullopt;
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, const DropDraft& job) {
+NeueKennung ausfuehren(const Dienst& dienst, const DropDraft& job, const Anlauf&) {
   TRY(dienst.loeschen("Früheren Entwurf entfernen", job.id, "SoftDelete"));
   return std::nullopt;
 }
@@ -149,7 +163,7 @@ private:
     // Another device has written on in it, perhaps: it goes out as it is now.
     const Stapel heute = TRY(dienst_.posten(kontext_, {&entwurf.id, 1}, item_form({})));
     const xml::Element& nachricht = TRY(heute.posten.front().gebraucht(kontext_));
-    TRY(senden(nachricht.kind("ItemId").attribut("ChangeKey")));
+    TRY(senden(fassung_von(nachricht)));
     return ItemId();
   }
 
@@ -189,7 +203,8 @@ MutationResult als_ergebnis(const Result<Brief>& brief) {
 
 }  // namespace
 
-Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation>& mutations) {
+Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation>& mutations,
+                                                      const Anlauf& anlauf) {
   std::vector<MutationResult> ergebnisse;
   for (const Mutation& mutation : mutations)
     ergebnisse.push_back(std::visit(
@@ -197,7 +212,7 @@ Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation
           if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); })
             return als_ergebnis(ausfuehren(*dienst_, zweifel_, job));
           else
-            return als_ergebnis(ausfuehren(*dienst_, job));
+            return als_ergebnis(ausfuehren(*dienst_, job, anlauf));
         },
         mutation));
   return ergebnisse;

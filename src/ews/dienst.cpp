@@ -283,12 +283,12 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
 }
 
 Result<std::vector<Fundort>> Dienst::suchen(std::string_view kontext, const Feld& feld, std::string_view wert,
-                                            std::span<const FolderId> ordner) const {
+                                            std::span<const FolderId> ordner, std::string_view sonst) const {
   constexpr size_t zugleich = 50;  // folders
   std::vector<Fundort> funde;
   TRY(in_stapeln(ordner, zugleich, [&](std::span<const FolderId> teil) -> Result<void> {
     xml::Stueck diese;
-    for (const FolderId& jeder : teil) diese += this->ordner(jeder, "inbox");
+    for (const FolderId& jeder : teil) diese += this->ordner(jeder, sonst);
     const Ergebnis ergebnis =
         TRY(fragen(kontext,
                    xml::stueck(R"(<m:FindItem Traversal="Shallow">{}<m:Restriction>{}</m:Restriction>)"
@@ -393,6 +393,10 @@ Result<void> Dienst::loeschen(std::string_view kontext, const ItemId& id, std::s
 
 xml::Stueck kennung(std::string_view id) {
   return xml::stueck(R"(<t:ItemId Id="{}"/>)", id);
+}
+
+std::string fassung_von(const xml::Element& item) {
+  return std::string(item.kind("ItemId").attribut("ChangeKey"));
 }
 
 std::optional<ItemId> neue_kennung(const Ergebnis& ergebnis) {

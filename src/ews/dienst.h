@@ -78,7 +78,6 @@ struct Markiertes {
 struct Neues {
   std::string_view kontext, name;  // "Termin speichern", "den neuen Termin"
   xml::Stueck ordner, attribute, item;
-  CollectionId sammlung = {};  // none: the default one
 };
 
 class Dienst {
@@ -125,9 +124,10 @@ public:
                                                std::string_view internet_id = {},
                                                bool auch_verschlossene = false) const;
 
-  // All items in these folders whose field has this value.
+  // All items in these folders whose field has this value. `sonst`: as in ordner().
   Result<std::vector<Fundort>> suchen(std::string_view kontext, const Feld& feld, std::string_view wert,
-                                      std::span<const FolderId> ordner) const;
+                                      std::span<const FolderId> ordner,
+                                      std::string_view sonst = "inbox") const;
 
   // The new item's id; none when the answer names none. `attribute` are those of CreateItem.
   Result<std::optional<ItemId>> erstellen(std::string_view kontext, const xml::Stueck& attribute,
@@ -156,13 +156,11 @@ Result<void> in_stapeln(std::span<const ItemId> ids, size_t groesse, F&& tun) {
 }
 
 xml::Stueck kennung(std::string_view id);                      // the ItemId element
+std::string fassung_von(const xml::Element& item);             // its change key
 std::optional<ItemId> neue_kennung(const Ergebnis& ergebnis);  // the first ItemId of the answer
 Error als_error(TransportFehler fehler);
 
 // All folders for mail, those in the bin included.
 Result<std::vector<FolderId>> mailordner(const Dienst& dienst);
-// Fails as with a folder that is gone when another device has thrown it away: what is put there lies in the
-// bin, and no listing of entries names it any more.
-Result<void> nicht_im_papierkorb(const Dienst& dienst, std::string_view kontext, const CollectionId& ordner);
 
 }  // namespace tamrek_ews

@@ -49,14 +49,6 @@ Result<std::vector<ItemId>> EwsBackend::vorhandene(const std::vector<ItemId>& id
   return alle;
 }
 
-Result<std::optional<int64_t>> EwsBackend::geaendert(const tamrek_core::Eintrag& eintrag) {
-  constexpr std::string_view kontext = "Änderung nachsehen";
-  const ItemId id = std::visit([](const auto& jeder) { return jeder.id; }, eintrag);
-  const Stapel gelesen = TRY(dienst_->posten(kontext, {&id, 1}, item_form({"item:LastModifiedTime"})));
-  const xml::Element& posten = TRY(gelesen.posten.front().gebraucht(kontext));
-  return zeit_lesen(posten.kind("LastModifiedTime").text());
-}
-
 Result<std::vector<Fundort>> EwsBackend::wiederfinden(const Wiederkennung& wiederkennung,
                                                       const std::vector<CollectionId>& ordner) {
   const Feld feld = wiederkennung.starts_with('<') ? Feld("message:InternetMessageId") : Feld(suchschluessel);
@@ -85,10 +77,7 @@ Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues, 
         const auto fund = TRY(dienst_->markiertes(neues.kontext, anlage.marke, ordner));
         return fund ? std::optional(fund->id) : std::nullopt;
       },
-      [&]() -> Result<std::optional<ItemId>> {
-        TRY(nicht_im_papierkorb(*dienst_, neues.kontext, neues.sammlung));
-        return dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item);
-      }));
+      [&] { return dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item); }));
   if (id) return *id;
   return std::unexpected(
       Error::protocol("Exchange hat " + std::string(neues.name) + " ohne Kennung bestaetigt."));
@@ -100,7 +89,6 @@ Result<Fundort> EwsBackend::umziehen(std::string_view kontext, const Fundort& hi
                                      std::string_view sonst, const Neuanlage& umzug) const {
   if (umzug.nur_beenden) return hier;
   TRY(zweifel_.weitermachen());
-  TRY(nicht_im_papierkorb(*dienst_, kontext, ziel));
   if (auto neue = TRY(dienst_->verschieben(kontext, hier.id, dienst_->ordner(ziel, sonst))))
     return Fundort{std::move(*neue), ziel};
   return std::unexpected(Error::not_found(std::string(kontext) + ": ErrorItemNotFound"));

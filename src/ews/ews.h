@@ -50,14 +50,12 @@ public:
   bool erreichbar() override;
   std::optional<int64_t> serverzeit() const override;
 
-  Result<std::optional<int64_t>> geaendert(const tamrek_core::Eintrag& eintrag) override;
   Result<std::vector<ItemId>> vorhandene(const std::vector<ItemId>& ids) override;
   Result<std::vector<Fundort>> wiederfinden(const Wiederkennung& wiederkennung,
                                             const std::vector<CollectionId>& ordner) override;
 
   // ordner.cpp
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
-  Result<std::optional<FolderId>> folder_parent(const FolderId& folder) override;
   Result<void> folder_empty(const FolderId& folder) override;
   Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                const Neuanlage& anlage) override;
@@ -73,7 +71,8 @@ public:
   Result<std::string> quelltext(const ItemId& message) override;
 
   // auftraege.cpp
-  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;
+  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations,
+                                            const Anlauf& anlauf = {}) override;
 
   // horchen.cpp
   Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) override;
@@ -90,28 +89,29 @@ public:
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
   Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage) override;
   Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher,
-                                   bool still = false) override;
-  Result<void> event_delete(const ItemId& event, bool still = false) override;
+                                   bool still = false, const Anlauf& anlauf = {}) override;
+  Result<void> event_delete(const ItemId& event, bool still = false, const Anlauf& anlauf = {}) override;
   Result<void> event_einladen(const CalendarEvent& event, const std::string& marke) override;
   Result<std::vector<Einzeltermin>> einzelne(const CalendarEvent& serie,
                                              const std::set<int64_t>& auch = {}) override;
   Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                        const std::optional<std::string>& kommentar, bool senden,
-                                       const Neuanlage& anlage) override;
+                                       const Anlauf& anlauf = {}) override;
 
   // kontakte.cpp
   Result<Liste<Contact>> contacts(const CollectionId& folder = "") override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
-  Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
-  Result<void> contact_delete(const ItemId& contact) override;
+  Result<Contact> contact_save(const Contact& contact, const Contact& vorher,
+                               const Anlauf& anlauf = {}) override;
+  Result<void> contact_delete(const ItemId& contact, const Anlauf& anlauf = {}) override;
   Result<Fundort> contact_move(const Contact& contact, const CollectionId& target,
                                const Neuanlage& umzug) override;
 
   // aufgaben.cpp
   Result<Liste<Task>> tasks() override;
   Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
-  Result<Task> task_save(const Task& task, const Task& vorher) override;
-  Result<void> task_delete(const Task& task) override;
+  Result<Task> task_save(const Task& task, const Task& vorher, const Anlauf& anlauf = {}) override;
+  Result<void> task_delete(const Task& task, const Anlauf& anlauf = {}) override;
   Result<Fundort> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp
@@ -119,7 +119,7 @@ public:
   Result<std::optional<Note>> note_by_id(const ItemId& note) override;
   Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
   Result<ItemId> note_save(const Note& note, const Note& jetzt) override;
-  Result<void> note_delete(const ItemId& note) override;
+  Result<void> note_delete(const ItemId& note, const Anlauf& anlauf = {}) override;
   Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) override;
 
 private:

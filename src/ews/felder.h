@@ -26,6 +26,8 @@ inline constexpr Mapi flagge{.tag = "0x1090", .typ = "Integer"};
 inline constexpr Mapi flaggenfarbe{.tag = "0x1095", .typ = "Integer"};
 // PidTagSearchKey: stays when an item is moved, and its copies have it, too.
 inline constexpr Mapi suchschluessel{.tag = "0x300B", .typ = "Binary"};
+// PidLidCleanGlobalObjectId: the same in an invitation and in all answers to it.
+inline constexpr Mapi besprechung{.satz = "Meeting", .id = "35", .typ = "Binary"};
 inline constexpr Mapi versteckt{.tag = "0x10F4", .typ = "Boolean"};
 inline constexpr Mapi termin_ort{.satz = "Appointment", .id = "33288", .typ = "String"};
 inline constexpr Mapi termin_beginn{.satz = "Appointment", .id = "33293", .typ = "SystemTime"};

@@ -304,6 +304,7 @@ struct Zustand {
   // Whether the others hear of a change: only of the user's own meetings.
   std::string_view benachrichtigen;
   Zeitzone zone;  // in which it is kept
+  std::string fassung;
 };
 
 xml::Stueck zustandsform() {
@@ -320,7 +321,7 @@ Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const Ze
   const bool eigene =
       dort.kind("IsMeeting").text() == "true" && dort.kind("MyResponseType").text() == "Organizer";
   return Zustand{std::move(*termin), aus_serie(dort), eigene ? alle_hoeren_es : niemand_hoert_es,
-                 serienzone_von(dort, zone)};
+                 serienzone_von(dort, zone), fassung_von(dort)};
 }
 
 // The element for the event's series; empty when it has none.
@@ -349,7 +350,7 @@ Result<ItemId> beantworten(const Dienst& dienst, const Posten& posten, Einladung
     text = xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *kommentar);
   const xml::Stueck eintrag =
       xml::stueck(R"(<m:Items><t:{}>{}<t:ReferenceItemId Id="{}" ChangeKey="{}"/></t:{}></m:Items>)", art,
-                  text, posten.id, anfrage.kind("ItemId").attribut("ChangeKey"), art);
+                  text, posten.id, fassung_von(anfrage), art);
   // An answer that is not sent must not lie among the drafts.
   const auto ergebnis = dienst.verlangen(
       antworten_kontext,
@@ -364,23 +365,6 @@ Result<ItemId> beantworten(const Dienst& dienst, const Posten& posten, Einladung
   if (!ergebnis) return std::unexpected(ergebnis.error());
   const std::string_view neue = ergebnis->erste().nachkomme("MeetingRequest").kind("ItemId").attribut("Id");
   return neue.empty() ? posten.id : ItemId(neue);
-}
-
-// Whether an earlier attempt to answer like this got through: the first answer throws the request away, and
-// each one is noted in the calendar, from which declining takes the appointment.
-Result<bool> schon_beantwortet(const Dienst& dienst, const ItemId& message, Einladungsantwort antwort) {
-  const Stapel anfrage =
-      TRY(dienst.posten(antworten_kontext, {&message, 1}, item_form({"meeting:AssociatedCalendarItemId"})));
-  const Posten& posten = anfrage.posten.front();
-  if (!posten.element) return posten.weg();
-  const ItemId eintrag(posten.element->kind("AssociatedCalendarItemId").attribut("Id"));
-  if (eintrag.empty()) return antwort == Einladungsantwort::absagen;
-  const Stapel termin =
-      TRY(dienst.posten(antworten_kontext, {&eintrag, 1}, item_form({"calendar:MyResponseType"})));
-  if (!termin.posten.front().element) return false;
-  constexpr Zusage danach[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
-  return zusage(termin.posten.front().element->kind("MyResponseType").text()) ==
-         danach[static_cast<size_t>(antwort)];
 }
 
 }  // namespace
@@ -479,7 +463,7 @@ Result<void> EwsBackend::event_einladen(const CalendarEvent& event, const std::s
 }
 
 Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher,
-                                             bool still) {
+                                             bool still, const Anlauf& anlauf) {
   const Zeitzone hier(einstellungen_.zeitzone);
   const Stapel gelesen = TRY(eintrag(speichern_kontext, event.id, "CalendarItem", zustandsform()));
   const Zustand vorhanden = TRY(zustand(*dienst_, speichern_kontext, hier, gelesen.posten.front()));
@@ -493,18 +477,20 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
   const auto bisher = serie_von(umgerechnet(vorhanden.termin, hier, zone), zone);
   if (bisher && bisher->text() == regel.text()) regel = {};
   // The guests of an existing appointment are never changed.
-  neu.id = TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem",
-                                werte(neu, &vorhanden.termin, {}, regel, zone),
+  const std::vector<Feldwert> neue = werte(neu, &vorhanden.termin, {}, regel, zone);
+  if (!neue.empty()) TRY(anlauf.los(vorhanden.fassung));
+  neu.id = TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem", neue,
                                 xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")",
                                             still ? niemand_hoert_es : vorhanden.benachrichtigen)))
                .value_or(event.id);
   return neu;
 }
 
-Result<void> EwsBackend::event_delete(const ItemId& event, bool still) {
+Result<void> EwsBackend::event_delete(const ItemId& event, bool still, const Anlauf& anlauf) {
   const Stapel gelesen = TRY(eintrag(loeschen_kontext, event, "CalendarItem", zustandsform()));
   const Zustand vorhanden =
       TRY(zustand(*dienst_, loeschen_kontext, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
+  TRY(anlauf.los(vorhanden.fassung));
   return dienst_->loeschen(
       loeschen_kontext, event, "MoveToDeletedItems",
       xml::stueck(R"( SendMeetingCancellations="{}")", still ? niemand_hoert_es : vorhanden.benachrichtigen));
@@ -569,19 +555,31 @@ Result<std::vector<Einzeltermin>> EwsBackend::einzelne(const CalendarEvent& seri
   return alle;
 }
 
-// The server throws an answered invitation away, which gives it another id.
+// The server throws an answered invitation away, which gives it another id. Its organiser has heard from here
+// as often as there are copies of answers among the sent ones.
 Result<ItemId> EwsBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                                  const std::optional<std::string>& kommentar, bool senden,
-                                                 const Neuanlage& anlage) {
+                                                 const Anlauf& anlauf) {
+  const Stapel gelesen = TRY(dienst_->posten(antworten_kontext, {&message, 1}, item_form({besprechung})));
+  const Posten& anfrage = gelesen.posten.front();
+  const std::string frueher = anlauf.frueher(),
+                    welche(anfrage.element ? besprechung.lesen(*anfrage.element).value_or("")
+                                           : std::string_view(frueher).substr(0, frueher.find(' ')));
+  const auto antworten = [&]() -> Result<std::string> {
+    const FolderId gesendete;
+    const auto alle =
+        TRY(dienst_->suchen(antworten_kontext, besprechung, welche, {&gesendete, 1}, "sentitems"));
+    return welche + " " + std::to_string(alle.size());
+  };
   return *TRY(zweifel_.einmal(
-      anlage,
+      {message, senden && anlauf.nochmals()},
       [&]() -> Result<std::optional<ItemId>> {
-        return TRY(schon_beantwortet(*dienst_, message, antwort)) ? std::optional(message) : std::nullopt;
+        return anlauf.ist_anders(TRY(antworten())) ? std::optional(message) : std::nullopt;
       },
       [&]() -> Result<std::optional<ItemId>> {
-        const Stapel gelesen = TRY(dienst_->posten(antworten_kontext, {&message, 1}, item_form({})));
-        return TRY(beantworten(*dienst_, gelesen.posten.front(), antwort, senden ? kommentar : std::nullopt,
-                               senden));
+        TRY(anfrage.gebraucht(antworten_kontext));
+        if (senden && anlauf.wird_vermerkt()) TRY(anlauf.los(TRY(antworten())));
+        return TRY(beantworten(*dienst_, anfrage, antwort, senden ? kommentar : std::nullopt, senden));
       }));
 }
 

@@ -282,12 +282,12 @@ Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlag
                   "den neuen Kontakt",
                   dienst_->ordner(contact.collection, "contacts"),
                   {},
-                  xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke)),
-                  contact.collection},
+                  xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke))},
                  Sammlung::kontakte);
 }
 
-Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher) {
+Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher,
+                                         const Anlauf& anlauf) {
   const Stapel gelesen = TRY(eintrag(speichern_kontext, contact.id, "Contact", form()));
   const xml::Element& dort = TRY(gelesen.posten.front().gebraucht(speichern_kontext));
   const Contact alt = kontakt_lesen(*dienst_, contact.id, dort);
@@ -319,15 +319,17 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
                     danach = TRY(zusammengefuehrt(vorher.address, contact.address, bisher));
   anschriften_aendern(bisher, danach, werte);
   neu.address = gezeigte(danach);
+  if (!werte.empty()) TRY(anlauf.los(fassung_von(dort)));
   neu.id = TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);
   return neu;
 }
 
-Result<void> EwsBackend::contact_delete(const ItemId& contact) {
+Result<void> EwsBackend::contact_delete(const ItemId& contact, const Anlauf& anlauf) {
   constexpr std::string_view kontext = "Kontakt löschen";
   const Stapel gelesen = TRY(eintrag(kontext, contact, "Contact", item_form({"item:ParentFolderId"})));
-  if (gelesen.posten.front().weg())
-    return std::unexpected(Error::not_found("Kontakt löschen: ErrorItemNotFound"));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.weg()) return std::unexpected(Error::not_found("Kontakt löschen: ErrorItemNotFound"));
+  if (posten.element) TRY(anlauf.los(fassung_von(*posten.element)));
   return dienst_->loeschen(kontext, contact, "MoveToDeletedItems");
 }
 

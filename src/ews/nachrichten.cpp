@@ -68,7 +68,7 @@ constexpr Lesefeld<Message> felder[] = {
     {"message:BccRecipients", [](auto& e, auto& m) { m.bcc = adressen(e.kind("BccRecipients").kinder()); }},
     {"item:IsDraft",
      [](auto& e, auto& m) {
-       if (e.kind("IsDraft").text() == "true") m.fassung = e.kind("ItemId").attribut("ChangeKey");
+       if (e.kind("IsDraft").text() == "true") m.fassung = fassung_von(e);
      }},
     {"message:IsRead", [](auto& e, auto& m) { m.is_read = e.kind("IsRead").text() == "true"; }},
     {letztes_verb,

@@ -77,6 +77,7 @@ Result<std::optional<Note>> EwsBackend::note_by_id(const ItemId& note) {
   notiz.id = note;
   notiz.account = dienst_->postfach();
   notiz.collection = posten.element->kind("ParentFolderId").attribut("Id");
+  notiz.fassung = fassung_von(*posten.element);
   lesen(felder, *posten.element, notiz);
   return notiz;
 }
@@ -85,24 +86,25 @@ Result<ItemId> EwsBackend::note_create(const Note& note, const Neuanlage& anlage
   xml::Stueck inhalt = xml::stueck("<t:ItemClass>IPM.StickyNote</t:ItemClass>");
   for (const Feldwert& wert : werte(note, nullptr)) inhalt += wert.element;
   inhalt += sendemarke.wert(anlage.marke);
-  return anlegen(anlage,
-                 {speichern_kontext, "die neue Notiz", dienst_->ordner(note.collection, "notes"),
-                  xml::stueck(R"( MessageDisposition="SaveOnly")"),
-                  xml::stueck("<t:Message>{}</t:Message>", inhalt), note.collection},
-                 Sammlung::notizen);
+  return anlegen(
+      anlage,
+      {speichern_kontext, "die neue Notiz", dienst_->ordner(note.collection, "notes"),
+       xml::stueck(R"( MessageDisposition="SaveOnly")"), xml::stueck("<t:Message>{}</t:Message>", inhalt)},
+      Sammlung::notizen);
 }
 
 Result<ItemId> EwsBackend::note_save(const Note& note, const Note& jetzt) {
   return TRY(dienst_->aendern(speichern_kontext, note.id, "Message", werte(note, &jetzt))).value_or(note.id);
 }
 
-Result<void> EwsBackend::note_delete(const ItemId& note) {
+Result<void> EwsBackend::note_delete(const ItemId& note, const Anlauf& anlauf) {
   constexpr std::string_view kontext = "Notiz löschen";
   const Stapel gelesen =
       TRY(eintrag(kontext, note, "Message", item_form({"item:ParentFolderId", "item:ItemClass"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.weg() || (posten.element && !ist_notiz(*posten.element)))
     return std::unexpected(Error::not_found("Notiz löschen: ErrorItemNotFound"));
+  if (posten.element) TRY(anlauf.los(fassung_von(*posten.element)));
   return dienst_->loeschen(kontext, note, "MoveToDeletedItems");
 }
 

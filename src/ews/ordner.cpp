@@ -184,14 +184,6 @@ Result<std::vector<FolderId>> mailordner(const Dienst& dienst) {
   return ids;
 }
 
-Result<void> nicht_im_papierkorb(const Dienst& dienst, std::string_view kontext, const CollectionId& ordner) {
-  if (ordner.empty()) return {};
-  const Ordnerliste liste = TRY(ordnerliste(dienst));
-  const auto stelle = liste.stellen.find(ordner);
-  if (stelle == liste.stellen.end() || !liste.im_papierkorb(liste.ordner[stelle->second])) return {};
-  return std::unexpected(Error::not_found(std::string(kontext) + ": ErrorToFolderNotFound"));
-}
-
 Result<std::vector<Folder>> EwsBackend::folders(std::stop_token stop) {
   auto gelesen = ordnerliste(*dienst_, stop);
   if (stop.stop_requested()) return std::unexpected(Error::abgebrochen());
@@ -239,14 +231,6 @@ Result<bool> EwsBackend::hat_ordner(const FolderId& ordner) {
   const bool da = alle.contains(ordner);
   *ordner_.lock_trotzdem() = std::move(alle);
   return da;
-}
-
-Result<std::optional<FolderId>> EwsBackend::folder_parent(const FolderId& folder) {
-  const Ergebnis ergebnis = TRY(dienst_->verlangen(
-      lesen_kontext,
-      xml::stueck(R"(<m:GetFolder>{}<m:FolderIds><t:FolderId Id="{}"/></m:FolderIds></m:GetFolder>)",
-                  ordner_form({"folder:ParentFolderId"}), folder)));
-  return FolderId(ergebnis.erste().nachkomme("ParentFolderId").attribut("Id"));
 }
 
 Result<void> EwsBackend::folder_empty(const FolderId& folder) {

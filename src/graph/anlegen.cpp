@@ -91,6 +91,11 @@ Result<void> GraphBackend::kopie_nachziehen(const Nachfrage& original, const std
   return {};
 }
 
+Result<void> GraphBackend::loeschen(const std::string& pfad, const Anlauf& anlauf) const {
+  if (anlauf.wird_vermerkt()) TRY(anlauf.los(fassung_von(TRY(zugang_.hole(pfad)))));
+  return zugang_.loeschen_was_da_ist(pfad);
+}
+
 // The service cannot move entries of every kind. Their copy stands already, and the original goes. `noch_da`
 // asks for it.
 Result<Fundort> GraphBackend::umzug_beenden(const std::string& original, const Nachfrage& noch_da,

@@ -211,19 +211,23 @@ GraphBackend::Suche GraphBackend::markierte_aufgabe(const char* feld, const std:
   };
 }
 
-Result<Task> GraphBackend::task_save(const Task& task, const Task& vorher) {
+Result<Task> GraphBackend::task_save(const Task& task, const Task& vorher, const Anlauf& anlauf) {
   const CollectionId liste = TRY(liste_von(task));
   const std::string pfad = aufgabenpfad(liste, task.id);
-  const Task alt = TRY(aufgabe_aus_json(TRY(zugang_.hole(pfad)), konto_, liste));
+  const Json dort = TRY(zugang_.hole(pfad));
+  const Task alt = TRY(aufgabe_aus_json(dort, konto_, liste));
   Task neu = zusammengefuehrt(vorher, task, alt);
   const Json json = aufgabe_nach_json(neu, &alt);
-  if (!json.members().empty()) TRY(zugang_.schreiben("PATCH", pfad, json));
+  if (!json.members().empty()) {
+    TRY(anlauf.los(fassung_von(dort)));
+    TRY(zugang_.schreiben("PATCH", pfad, json));
+  }
   neu.source_message = task.source_message;
   return neu;
 }
 
-Result<void> GraphBackend::task_delete(const Task& task) {
-  return zugang_.loeschen_was_da_ist(aufgabenpfad(TRY(liste_von(task)), task.id));
+Result<void> GraphBackend::task_delete(const Task& task, const Anlauf& anlauf) {
+  return loeschen(aufgabenpfad(TRY(liste_von(task)), task.id), anlauf);
 }
 
 // All that a new task takes over from another one, also what this program does not know: text, importance,

@@ -25,11 +25,12 @@ const char* antwortwert(tamrek_core::Antwort antwort) {
 
 }  // namespace
 
-Result<std::vector<MutationResult>> GraphBackend::apply(const std::vector<Mutation>& mutations) {
+Result<std::vector<MutationResult>> GraphBackend::apply(const std::vector<Mutation>& mutations,
+                                                        const Anlauf& anlauf) {
   std::vector<MutationResult> ergebnisse;
   ergebnisse.reserve(mutations.size());
   for (const Mutation& mutation : mutations) {
-    auto getan = ausfuehren(mutation);
+    auto getan = ausfuehren(mutation, anlauf);
     ergebnisse.push_back(getan ? MutationResult{.ok = true,
                                                 .new_id = std::move(getan->id),
                                                 .fassung = std::move(getan->fassung),
@@ -39,32 +40,42 @@ Result<std::vector<MutationResult>> GraphBackend::apply(const std::vector<Mutati
   return ergebnisse;
 }
 
-Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
+Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation, const Anlauf& anlauf) {
   struct {
     GraphBackend& backend;
+    const Anlauf& anlauf;
 
     std::string pfad(const ItemId& id) const { return backend.zugang_.wurzel() + "/messages/" + segment(id); }
+    Result<Json> setzen(const ItemId& id, const char* feld, Json wert) const {
+      return backend.zugang_.schreiben("PATCH", pfad(id), Json::object({{feld, std::move(wert)}}));
+    }
     Result<Getan> aendern(const ItemId& id, const char* feld, Json wert) const {
-      TRY(backend.zugang_.schreiben("PATCH", pfad(id), Json::object({{feld, std::move(wert)}})));
+      TRY(setzen(id, feld, std::move(wert)));
       return Getan{};
     }
+    Result<Json> lesen(const ItemId& id, const std::string& feld) const {
+      return backend.zugang_.hole(pfad(id) + "?$select=" + feld);
+    }
+    Result<void> losgehen(const ItemId& id) const {
+      return anlauf.wird_vermerkt() ? anlauf.los(fassung_von(TRY(lesen(id, "id")))) : Result<void>();
+    }
 
-    // The service would send a receipt to whoever asked for one, a stranger included.
-    Result<void> ohne_lesebestaetigung(const ItemId& id) const {
+    // The service would send a receipt to whoever asked for one, a stranger included. Answers the mail.
+    Result<Json> ohne_lesebestaetigung(const ItemId& id) const {
       constexpr const char* gewuenscht = "isReadReceiptRequested";
-      const Json mail = TRY(backend.zugang_.hole(pfad(id) + "?$select=" + gewuenscht));
-      if (!mail[gewuenscht].boolean().value_or(false)) return {};
-      const auto geaendert = aendern(id, gewuenscht, false);
+      Json mail = TRY(lesen(id, gewuenscht));
+      if (!mail[gewuenscht].boolean().value_or(false)) return mail;
+      auto geaendert = setzen(id, gewuenscht, false);
       // A mail that can't be changed so is still to be marked.
-      if (!geaendert && geaendert.error().retry()) return std::unexpected(geaendert.error());
-      return {};
+      return geaendert || geaendert.error().retry() ? std::move(geaendert) : std::move(mail);
     }
 
     Result<Getan> operator()(const MarkRead& m) const {
-      if (m.read) TRY(ohne_lesebestaetigung(m.id));
+      TRY(m.read ? anlauf.los(fassung_von(TRY(ohne_lesebestaetigung(m.id)))) : losgehen(m.id));
       return aendern(m.id, "isRead", m.read);
     }
     Result<Getan> operator()(const Flag& m) const {
+      TRY(losgehen(m.id));
       return aendern(m.id, "flag", Json::object({{"flagStatus", m.flagged ? "flagged" : "notFlagged"}}));
     }
     Result<Getan> operator()(const MarkAnswered& m) const {
@@ -73,13 +84,16 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
     }
     Result<Getan> operator()(const SetCategories& m) const {
       std::vector<std::string> dort;
-      const Json mail = TRY(backend.zugang_.hole(pfad(m.id) + "?$select=categories"));
+      const Json mail = TRY(lesen(m.id, "categories"));
       const Json& namen = mail["categories"];
       for (size_t i = 0; namen.is_list() && i < namen.size(); ++i) dort.push_back(namen.at(i).text_or());
       const auto danach = m.auf(dort);
-      return danach == dort ? Getan{} : aendern(m.id, "categories", danach);
+      if (danach == dort) return Getan{};
+      TRY(anlauf.los(fassung_von(mail)));
+      return aendern(m.id, "categories", danach);
     }
     Result<Getan> operator()(const Move& m) const {
+      TRY(losgehen(m.id));
       const Json antwort = TRY(
           backend.zugang_.schreiben("POST", pfad(m.id) + "/move", Json::object({{"destinationId", m.to}})));
       return Getan{kennung(antwort)};
@@ -103,14 +117,8 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation) {
     }
     Result<Getan> operator()(const TakeBack& m) const { return als_entwurf(TRY(backend.verbleib(m))); }
     Result<Getan> operator()(const Send& m) const { return Getan{TRY(backend.senden(m)).id}; }
-  } ausfuehrung{*this};
+  } ausfuehrung{*this, anlauf};
   return std::visit(ausfuehrung, mutation);
-}
-
-Result<std::optional<FolderId>> GraphBackend::folder_parent(const FolderId& folder) {
-  const Json ordner =
-      TRY(zugang_.hole(zugang_.wurzel() + "/mailFolders/" + segment(folder) + "?$select=parentFolderId"));
-  return FolderId(ordner["parentFolderId"].text_or());
 }
 
 // It may take half an hour. What is thrown away meanwhile isn't among what the user wanted to be gone for

@@ -49,14 +49,13 @@ public:
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
-  Result<std::optional<int64_t>> geaendert(const tamrek_core::Eintrag& eintrag) override;
   Result<std::vector<ItemId>> vorhandene(const std::vector<ItemId>& ids) override;
   Result<std::vector<Fundort>> wiederfinden(const tamrek_core::Wiederkennung& internet_id,
                                             const std::vector<CollectionId>& ordner) override;
 
   // auftraege.cpp
-  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;
-  Result<std::optional<FolderId>> folder_parent(const FolderId& folder) override;
+  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations,
+                                            const Anlauf& anlauf = {}) override;
   Result<void> folder_empty(const FolderId& folder) override;
   Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                const Neuanlage& anlage) override;
@@ -76,29 +75,30 @@ public:
   Result<Terminliste> events(int64_t from_ms, int64_t to_ms) override;
   Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage) override;
   Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher,
-                                   bool still = false) override;
+                                   bool still = false, const Anlauf& anlauf = {}) override;
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
-  Result<void> event_delete(const ItemId& event, bool still = false) override;
+  Result<void> event_delete(const ItemId& event, bool still = false, const Anlauf& anlauf = {}) override;
   Result<void> event_einladen(const CalendarEvent& event, const std::string& marke) override;
   Result<std::vector<Einzeltermin>> einzelne(const CalendarEvent& serie,
                                              const std::set<int64_t>& auch = {}) override;
   Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                        const std::optional<std::string>& kommentar, bool senden,
-                                       const Neuanlage& anlage) override;
+                                       const Anlauf& anlauf = {}) override;
 
   // kontakte.cpp
   Result<Liste<Contact>> contacts(const CollectionId& folder = "") override;
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
-  Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
-  Result<void> contact_delete(const ItemId& contact) override;
+  Result<Contact> contact_save(const Contact& contact, const Contact& vorher,
+                               const Anlauf& anlauf = {}) override;
+  Result<void> contact_delete(const ItemId& contact, const Anlauf& anlauf = {}) override;
   Result<Fundort> contact_move(const Contact& contact, const CollectionId& target,
                                const Neuanlage& umzug) override;
 
   // aufgaben.cpp
   Result<Liste<Task>> tasks() override;
   Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
-  Result<Task> task_save(const Task& task, const Task& vorher) override;
-  Result<void> task_delete(const Task& task) override;
+  Result<Task> task_save(const Task& task, const Task& vorher, const Anlauf& anlauf = {}) override;
+  Result<void> task_delete(const Task& task, const Anlauf& anlauf = {}) override;
   Result<std::vector<Sammelordner>> collections(Sammlung art) override;
   Result<Sammelordner> collection_create(Sammlung art, const std::string& name,
                                          const Neuanlage& anlage) override;
@@ -110,7 +110,7 @@ public:
   Result<std::optional<Note>> note_by_id(const ItemId& note) override;
   Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
   Result<ItemId> note_save(const Note& note, const Note& jetzt) override;
-  Result<void> note_delete(const ItemId& note) override;
+  Result<void> note_delete(const ItemId& note, const Anlauf& anlauf = {}) override;
 
 private:
   // anlegen.cpp
@@ -130,6 +130,8 @@ private:
                                 const std::function<base::Json(const base::Json&)>& rumpf) const;
   Result<Fundort> umzug_beenden(const std::string& original, const Nachfrage& noch_da, const Fundort& kopie,
                                 const std::string& pfad_der_kopie) const;
+
+  Result<void> loeschen(const std::string& pfad, const Anlauf& anlauf) const;  // what lies nowhere afterwards
 
   Result<std::string> ordnerabdruck(const CollectionId& ordner,
                                     const std::stop_token& stop) const;  // horchen.cpp
@@ -153,7 +155,7 @@ private:
     std::optional<ItemId> id = {};  // what the message is called by now
     std::string fassung = {};       // of a new draft
   };
-  Result<Getan> ausfuehren(const Mutation& mutation);
+  Result<Getan> ausfuehren(const Mutation& mutation, const Anlauf& anlauf);
 
   // versand.cpp
   class Post;
@@ -169,15 +171,16 @@ private:
     CalendarEvent termin;
     Zeitzone zone;  // in which it is kept
     base::Json wiederholung;
+    std::string fassung;
   };
   Result<std::optional<Dort>> termin_dort(const ItemId& event) const;
-  Result<void> im_kalender(const ItemId& event) const;  // fails when it is gone
   Result<std::optional<std::string>> standardkalender() const;
   Result<ItemId> termin_anlegen(base::Json json, const tamrek_core::Neuanlage& anlage);
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
   // What lies there and has the mark in this property.
   Result<std::optional<ItemId>> markiertes(const std::string& pfad, const char* feld,
                                            const std::string& marke) const;
+  Result<std::string> gegebene_antworten(const base::Json& einladung) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
 
   // kontakte.cpp

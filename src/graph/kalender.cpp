@@ -1,3 +1,6 @@
+#include <algorithm>
+
+#include "base/bytes.h"
 #include "core/serienzone.h"
 #include "core/zeit.h"
 #include "core/zerlegen.h"
@@ -89,7 +92,7 @@ Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId
   return Dort{std::move(*termin),
               serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
                          Zeitzone(einstellungen_.zeitzone)),
-              (*json)["recurrence"]};
+              (*json)["recurrence"], fassung_von(*json)};
 }
 
 Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& event) {
@@ -98,8 +101,8 @@ Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& eve
   return umgerechnet(std::move(dort->termin), dort->zone, Zeitzone(einstellungen_.zeitzone));
 }
 
-Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher,
-                                               bool) {
+Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher, bool,
+                                               const Anlauf& anlauf) {
   const auto dort = TRY(termin_dort(event.id));
   if (!dort) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
   const Zeitzone hier(einstellungen_.zeitzone);
@@ -107,8 +110,9 @@ Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const
   // The guests of an existing appointment never change.
   const auto json = termin_nach_json(umgerechnet(neu, hier, dort->zone), &dort->termin, dort->zone);
   if (!json) return std::unexpected(Error::unsupported(json.error()));
-  if (!json->members().empty())
-    TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json));
+  if (json->members().empty()) return neu;
+  TRY(anlauf.los(dort->fassung));
+  TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json));
   return neu;
 }
 
@@ -231,63 +235,64 @@ Result<std::optional<ItemId>> GraphBackend::angelegter_termin(const std::string&
   return std::nullopt;
 }
 
-// Another device may have deleted it. Then it is still found by its id, but lies in no calendar.
-Result<void> GraphBackend::im_kalender(const ItemId& event) const {
-  if (const auto kalender =
-          zugang_.hole(zugang_.wurzel() + "/events/" + segment(event) + "/calendar?$select=id");
-      !kalender && kalender.error().kind() == ErrorKind::NotFound)
-    return std::unexpected(kalender.error());
-  return {};
-}
-
-// Among the deleted elements it would go for good, and its guests would hear of it again.
-Result<void> GraphBackend::event_delete(const ItemId& event, bool) {
-  TRY(im_kalender(event));
-  return zugang_.loeschen_was_da_ist(zugang_.wurzel() + "/events/" + segment(event));
+// Another device may have deleted it. Then it is still found by its id, but lies in no calendar. There it
+// would go for good, and its guests would hear of it again.
+Result<void> GraphBackend::event_delete(const ItemId& event, bool, const Anlauf& anlauf) {
+  const std::string pfad = zugang_.wurzel() + "/events/" + segment(event);
+  auto antworten = TRY(zugang_.stapel({pfad + "?$select=id", pfad + "/calendar?$select=id"}));
+  const Json termin = TRY(pruefen(std::move(antworten[0]), pfad));
+  if (antworten[1].status == 404)
+    return std::unexpected(Error::not_found("Termin löschen: Der Termin ist nicht mehr da."));
+  TRY(anlauf.los(fassung_von(termin)));
+  return zugang_.loeschen_was_da_ist(pfad);
 }
 
 std::string GraphBackend::ereignispfad(const ItemId& message) const {
   return zugang_.wurzel() + "/messages/" + segment(message) + "?$expand=microsoft.graph.eventMessage/event";
 }
 
+// How often its organiser has heard from here: each answer leaves a copy among the sent ones.
+Result<std::string> GraphBackend::gegebene_antworten(const Json& einladung) const {
+  const auto ist_antwort = [](const Json& jede) {
+    return jede["@odata.type"].text_or().ends_with("eventMessageResponse");
+  };
+  const std::string filter = "conversationId eq '" + einladung["conversationId"].text_or() + "'";
+  return std::to_string(std::ranges::count_if(
+      TRY(zugang_.alle_seiten(zugang_.wurzel() + "/mailFolders/sentitems/messages?$select=id&$filter=" +
+                              base::url_encode(filter))),
+      ist_antwort));
+}
+
 Result<ItemId> GraphBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                                    const std::optional<std::string>& kommentar, bool senden,
-                                                   const Neuanlage& anlage) {
-  struct Weg {
-    const char* verb;
-    Zusage danach;
-  };
-  static constexpr Weg wege[] = {
-      {"accept", Zusage::zugesagt}, {"tentativelyAccept", Zusage::vorbehalt}, {"decline", Zusage::abgesagt}};
-  const Weg weg = wege[static_cast<size_t>(antwort)];
-  const auto lesen = [&] { return zugang_.hole(ereignispfad(message), zeiten_in_utc); };
-  TRY(zweifel_.einmal(
-      anlage,
-      [&]() -> Result<std::optional<Zusage>> {
-        const Json nachricht = TRY(lesen());
-        // Declining takes the appointment out of the calendar.
-        const Zusage bisher =
-            nachricht["event"].is_object() ? zusage_aus_json(nachricht["event"]) : Zusage::abgesagt;
-        return bisher == weg.danach ? std::optional(weg.danach) : std::nullopt;
+                                                   const Anlauf& anlauf) {
+  constexpr const char* verben[] = {"accept", "tentativelyAccept", "decline"};
+  const Json nachricht = TRY(zugang_.hole(ereignispfad(message), zeiten_in_utc));
+  if (nachricht["meetingMessageType"].text_or() != "meetingRequest")
+    return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
+  const auto antworten = [&] { return gegebene_antworten(nachricht); };
+  return *TRY(zweifel_.einmal(
+      {message, senden && anlauf.nochmals()},
+      [&]() -> Result<std::optional<ItemId>> {
+        return anlauf.ist_anders(TRY(antworten())) ? std::optional(message) : std::nullopt;
       },
-      [&]() -> Result<std::optional<Zusage>> {
-        const Json nachricht = TRY(lesen());
-        if (nachricht["meetingMessageType"].text_or() != "meetingRequest")
-          return std::unexpected(
-              Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
+      [&]() -> Result<std::optional<ItemId>> {
         // The answer would be for a time that the user doesn't see.
         if (nachricht["isOutOfDate"].boolean().value_or(false))
           return std::unexpected(
               Error::other("Diese Einladung ist überholt: Zu dem Termin gibt es eine neuere."));
         const std::string* termin = nachricht["event"]["id"].text();
+        // Declining takes it out of the calendar.
+        if (!termin && !senden && anlauf.nochmals() && antwort == Einladungsantwort::absagen) return message;
         if (!termin)
           return std::unexpected(Error::not_found("Die Besprechungsanfrage enthält keinen Kalendereintrag."));
+        if (anlauf.wird_vermerkt()) TRY(anlauf.los(senden ? TRY(antworten()) : ""));
         TRY(zugang_.schreiben(
-            "POST", zugang_.wurzel() + "/events/" + segment(*termin) + "/" + weg.verb,
+            "POST",
+            zugang_.wurzel() + "/events/" + segment(*termin) + "/" + verben[static_cast<size_t>(antwort)],
             Json::object({{"comment", senden ? kommentar.value_or("") : ""}, {"sendResponse", senden}})));
-        return weg.danach;
+        return message;
       }));
-  return message;
 }
 
 }  // namespace tamrek_graph

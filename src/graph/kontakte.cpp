@@ -104,7 +104,8 @@ Result<Json> GraphBackend::kontakt_dort(const ItemId& contact, std::string_view 
   return kontakt;
 }
 
-Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact& vorher) {
+Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact& vorher,
+                                           const Anlauf& anlauf) {
   const Json bisher = TRY(kontakt_dort(contact.id, kontaktfelder));
   // "" until a listing has told which one the default address book is.
   const CollectionId ordner =
@@ -117,13 +118,14 @@ Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact
   const Anschriften dort = anschriften_aus_json(bisher);
   anschriften_schreiben(TRY(zusammengefuehrt(vorher.address, contact.address, dort)), dort, json);
   if (json.members().empty()) return neu;
+  TRY(anlauf.los(fassung_von(bisher)));
   // Read again, because the places of numbers and addresses have changed with it.
   const Json antwort = TRY(zugang_.schreiben("PATCH", kontakt_pfad(zugang_, contact.id), json));
   return kontakt_aus_json(antwort, konto_, ordner).value_or(neu);
 }
 
-Result<void> GraphBackend::contact_delete(const ItemId& contact) {
-  TRY(kontakt_dort(contact, "?$select=id,parentFolderId"));
+Result<void> GraphBackend::contact_delete(const ItemId& contact, const Anlauf& anlauf) {
+  TRY(anlauf.los(fassung_von(TRY(kontakt_dort(contact, "?$select=id,parentFolderId")))));
   return zugang_.loeschen_was_da_ist(kontakt_pfad(zugang_, contact));
 }
 

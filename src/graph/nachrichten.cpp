@@ -185,29 +185,6 @@ Result<std::vector<ItemId>> GraphBackend::vorhandene(const std::vector<ItemId>& 
   return da;
 }
 
-Result<std::optional<int64_t>> GraphBackend::geaendert(const Eintrag& eintrag) {
-  constexpr const char* feld = "lastModifiedDateTime";
-  struct {
-    GraphBackend& backend;
-    const std::string &wurzel = backend.zugang_.wurzel(), wahl = std::string("?$select=") + feld;
-
-    Result<Json> operator()(const Message& m) const { return hole(wurzel + "/messages/" + segment(m.id)); }
-    Result<Json> operator()(const CalendarEvent& t) const {
-      TRY(backend.im_kalender(t.id));
-      return hole(wurzel + "/events/" + segment(t.id));
-    }
-    Result<Json> operator()(const Contact& k) const {
-      return backend.kontakt_dort(k.id, wahl + ",parentFolderId");
-    }
-    Result<Json> operator()(const Task& a) const {
-      return hole(backend.aufgabenpfad(TRY(backend.liste_von(a)), a.id));
-    }
-    Result<Json> operator()(const Note& n) const { return hole(backend.notizpfad(n.id)); }
-    Result<Json> hole(const std::string& pfad) const { return backend.zugang_.hole(pfad + wahl); }
-  } lesen{*this};
-  return zeit::zeit_aus_iso(TRY(std::visit(lesen, eintrag))[feld].text_or());
-}
-
 // The service looks for mail alone, and in the whole mailbox at once.
 Result<std::vector<tamrek_core::Fundort>> GraphBackend::wiederfinden(
     const tamrek_core::Wiederkennung& internet_id, const std::vector<CollectionId>& ordner) {

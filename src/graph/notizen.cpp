@@ -21,7 +21,8 @@ std::optional<Note> notiz_aus_json(const Json& json, const AccountId& account) {
               .body = std::move(inhalt.text),
               .html = std::move(inhalt.html),
               .created_at = zeitpunkt("createdDateTime"),
-              .updated_at = zeitpunkt("lastModifiedDateTime")};
+              .updated_at = zeitpunkt("lastModifiedDateTime"),
+              .fassung = fassung_von(json)};
 }
 
 // What a new note says, or what differs from `alt`.
@@ -71,8 +72,8 @@ Result<ItemId> GraphBackend::note_save(const Note& note, const Note& jetzt) {
   return note.id;
 }
 
-Result<void> GraphBackend::note_delete(const ItemId& note) {
-  return zugang_.loeschen_was_da_ist(notizpfad(note));
+Result<void> GraphBackend::note_delete(const ItemId& note, const Anlauf& anlauf) {
+  return loeschen(notizpfad(note), anlauf);
 }
 
 }  // namespace tamrek_graph

@@ -42,6 +42,10 @@ std::optional<std::string> kennung(const Json& json, std::string_view key) {
   return *text;
 }
 
+std::string fassung_von(const Json& eintrag) {
+  return eintrag["@odata.etag"].text_or();
+}
+
 Zugang::Zugang(std::shared_ptr<Transport> transport, const std::optional<std::string>& postfach)
     : transport_(std::move(transport)), wurzel_(postfach ? "/users/" + segment(*postfach) : "/me") {}
 

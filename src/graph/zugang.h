@@ -66,5 +66,6 @@ Result<base::Json> pruefen(Antwort antwort, std::string_view kontext);
 
 // The string member `key`, none when it is missing, no text or empty.
 std::optional<std::string> kennung(const base::Json& json, std::string_view key = "id");
+std::string fassung_von(const base::Json& eintrag);  // comes with every entry, whatever was asked for
 
 }  // namespace tamrek_graph

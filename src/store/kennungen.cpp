@@ -192,7 +192,7 @@ Result<void> wiederkennung_vergessen(Store& store, Eintragsart art, std::string_
 }
 
 Result<void> serverwechsel(Store& store, std::string_view account, bool andere_art) {
-  TRY(edits_vergessen(store, account));
+  TRY(anlaeufe_vergessen(store, account));
   // Where all rows go, windows and forms may still hold the newest. Those with the same key stay known as
   // well: none of them must be taken for another.
   TRY(

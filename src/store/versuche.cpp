@@ -8,7 +8,7 @@ namespace tamrek_store {
 namespace {
 
 constexpr std::string_view ohne_nummer = "ohne-";  // begins the marks that are given here
-constexpr std::string_view edit = "zug-";          // … and those of edits of mail
+constexpr std::string_view edit = "zug-";          // … and those of changes
 
 struct Zeile {
   std::string marke, account, inhalte;
@@ -74,19 +74,29 @@ Result<std::vector<Versuch>> versuche(Store& store, std::string_view account, st
   return alle;
 }
 
-Result<std::optional<int64_t>> edit_beginnen(Store& store, std::string_view account, std::string_view marke) {
-  if (TRY(store.db().changed(
-          "INSERT OR IGNORE INTO versuche (marke, account, inhalte, seit_ms) VALUES (?1 || ?2, ?3, '[]', ?4)",
-          edit, marke, account, store.jetzt())))
-    return std::nullopt;
-  return store.db().first<int64_t>("SELECT seit_ms FROM versuche WHERE marke = ?1 || ?2", edit, marke);
+tamrek_core::Anlauf anlauf(Store& store, std::string_view account, std::string_view was) {
+  std::string marke = std::string(edit) + std::string(was);
+  // Earlier builds noted no version. With a full disk there is no note either, and the change goes out.
+  std::optional<std::string> frueher;
+  if (const auto inhalte =
+          store.db().first<std::string>("SELECT inhalte FROM versuche WHERE marke = ?1", marke);
+      inhalte && *inhalte) {
+    const auto gelesene = gelesen(**inhalte);
+    frueher = gelesene.empty() ? "" : gelesene.back();
+  }
+  return {std::move(frueher),
+          [&store, marke = std::move(marke), konto = std::string(account)](const std::string& fassung) {
+            (void)store.db().run(
+                "INSERT OR REPLACE INTO versuche (marke, account, inhalte, seit_ms) VALUES (?1, ?2, ?3, ?4)",
+                marke, konto, base::to_json(std::vector{fassung}), store.jetzt());
+          }};
 }
 
-Result<void> edit_beenden(Store& store, std::string_view marke) {
-  return store.db().run("DELETE FROM versuche WHERE marke = ?1 || ?2", edit, marke);
+Result<void> anlauf_beenden(Store& store, std::string_view was) {
+  return versuch_beenden(store, std::string(edit) + std::string(was));
 }
 
-Result<void> edits_vergessen(Store& store, std::string_view account) {
+Result<void> anlaeufe_vergessen(Store& store, std::string_view account) {
   return store.db().run("DELETE FROM versuche WHERE account = ?1 AND substr(marke, 1, length(?2)) = ?2",
                         account, edit);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "core/anlauf.h"
+#include "core/neuanlagen.h"
 #include "store/store.h"
 
 // What a provider was asked to make, change, move or answer, until its outcome is known here. It is on the
@@ -25,10 +27,10 @@ Result<void> versuch_beenden(Store& store, std::string_view marke);
 // Those whose number begins like this.
 Result<std::vector<Versuch>> versuche(Store& store, std::string_view account, std::string_view anfang);
 
-// An edit of a mail on its way, by the mark of its job. A power cut may forget it: nobody waits for the disk
-// with each of a thousand. Answers when the first attempt began, if this is another one.
-Result<std::optional<int64_t>> edit_beginnen(Store& store, std::string_view account, std::string_view marke);
-Result<void> edit_beenden(Store& store, std::string_view marke);
-Result<void> edits_vergessen(Store& store, std::string_view account);  // another server knows of none
+// The next attempt at a change of something that the provider has. `was` tells it from all others. A power
+// cut may forget it: nobody waits for the disk with each of a thousand.
+tamrek_core::Anlauf anlauf(Store& store, std::string_view account, std::string_view was);
+Result<void> anlauf_beenden(Store& store, std::string_view was);
+Result<void> anlaeufe_vergessen(Store& store, std::string_view account);  // another server knows of none
 
 }  // namespace tamrek_store

@@ -2,6 +2,7 @@
 #include "store/kennungen.h"
 #include "store/ordner.h"
 #include "store/postausgang.h"
+#include "store/umzug.h"
 
 #include <algorithm>
 
@@ -50,6 +51,22 @@ tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_vie
     }
     return {};
   });
+}
+
+tamrek_store::Result<void> weggeworfenes_meiden(tamrek_store::Store& store, std::string_view account,
+                                                const std::vector<Folder>& bisher,
+                                                const std::vector<Folder>& jetzt) {
+  const auto eben_weggeworfen = [&](const FolderId& id) {
+    return im_papierkorb(jetzt, id) && !im_papierkorb(bisher, id);
+  };
+  if (std::ranges::none_of(jetzt, eben_weggeworfen, &Folder::id)) return {};
+  for (const auto& auftrag : TRY(outbox_offen(store, account))) {
+    if (auftrag.ziel.empty() || !eben_weggeworfen(auftrag.ziel)) continue;
+    TRY(mark_dead(store, auftrag.client_token, "Der Zielordner liegt inzwischen im Papierkorb.",
+                  tamrek_store::haengt_ab));
+    TRY(umzug_verbergen(store, auftrag.client_token));
+  }
+  return {};
 }
 
 }  // namespace tamrek_sync

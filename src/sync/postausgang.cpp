@@ -55,6 +55,7 @@ struct Abgelehnt {
   std::string grund;
   bool nochmal = false;  // for good reason: it is the server's trouble
   bool voll = false;     // uses up no attempt: it goes once there is room
+  base::Grund fehler = {};
 };
 struct Aussichtslos {  // another try would change nothing; the user is told
   std::string grund;
@@ -66,7 +67,8 @@ Ausgang als_ausgang(const MutationResult& ergebnis) {
   if (!ergebnis.error) return Abgelehnt{ergebnis.text, ergebnis.retry};
   if (ergebnis.error->unbeantwortet()) return Unbeurteilt{*ergebnis.error};
   tamrek::leistung::fehler("Postausgang: " + ergebnis.error->text());
-  return Abgelehnt{ergebnis.error->klartext(), ergebnis.retry, ergebnis.error->ausgeschoepft()};
+  return Abgelehnt{ergebnis.error->klartext(), ergebnis.retry, ergebnis.error->ausgeschoepft(),
+                   ergebnis.error->grund()};
 }
 
 // After a trouble of less than a minute a letter goes out within seconds. One that is refused is told of
@@ -128,7 +130,7 @@ private:
     uint32_t versuche;  // before this one
     tamrek_store::Auftragsinhalt inhalt;
     std::vector<Mutation> aenderung = {};  // this one
-    std::optional<int64_t> seit = {};      // … when an earlier attempt began that may have carried it out
+    Anlauf anlauf = {};
 
     Mutation& was() { return aenderung.front(); }
     const ItemId* id() const { return betrifft(aenderung.front()); }
@@ -162,40 +164,41 @@ private:
     if (!unterwegs) return {};
     if (!ausgang) ausgang = TRY(versuchen(arbeit));
     TRY(std::visit([&](const auto& dieser) { return vermerken(arbeit, dieser); }, *ausgang));
-    return versuch_vermerken(arbeit, *ausgang);
+    return anlauf_vermerken(arbeit, *ausgang);
   }
 
   // ---- edits, which must not be repeated against whoever has changed the message since
 
   // It stays known while the answer is open, also after a kill.
-  Result<void> versuch_vermerken(const Arbeit& arbeit, const Ausgang& ausgang) {
+  Result<void> anlauf_vermerken(const Arbeit& arbeit, const Ausgang& ausgang) {
     if (!arbeit.aendert()) return {};
-    const auto* offen = std::get_if<Unbeurteilt>(&ausgang);
-    const bool unterwegs = offen && base::ungewiss(offen->grund.grund());
-    const bool steht_aus = offen || std::holds_alternative<Abgelehnt>(ausgang);
-    if (unterwegs || (arbeit.seit && steht_aus)) return {};
-    return edit_beenden(store_, arbeit.marke);
+    const auto* unbeurteilt = std::get_if<Unbeurteilt>(&ausgang);
+    const auto* abgelehnt = std::get_if<Abgelehnt>(&ausgang);
+    if ((unbeurteilt && arbeit.anlauf.ist_offen(unbeurteilt->grund.grund())) ||
+        (abgelehnt && arbeit.anlauf.ist_offen(abgelehnt->fehler)))
+      return {};
+    return anlauf_beenden(store_, arbeit.marke);
   }
 
-  // On some servers a message keeps its id wherever it goes. Where it is as it was before, either the earlier
-  // attempt never arrived, or somebody has undone it: the user has to tell, if anybody has touched it at all.
-  Result<std::optional<Ausgang>> weitergegangen(Arbeit& arbeit) {
-    if (!arbeit.seit || (arbeit.zieht_um() && arbeit.inhalt.herkunft.empty())) return std::nullopt;
+  // An earlier attempt has carried it out, or others have changed the message since, or both. On some servers
+  // it keeps its id wherever it goes.
+  Result<Ausgang> verglichen(Arbeit& arbeit) {
     const auto gefunden = nachricht(*arbeit.id());
     if (!gefunden) return als_ausgang(MutationResult::from(gefunden.error()));
-    if (!*gefunden) return std::nullopt;
+    if (!*gefunden) return nachgehen(arbeit);
     const Message& da = **gefunden;
-    if (arbeit.zieht_um()) {
-      if (da.folder != arbeit.inhalt.herkunft) return bleibt(arbeit, {da.id, da.folder});
-    } else {
-      Message danach = da;
-      eintragen(arbeit.was(), danach);
-      if (danach == da) return Getan{da.id};
-    }
-    const auto beruehrt = engine_.backend->beruehrt(Message{.id = da.id}, *arbeit.seit, store_.jetzt());
-    if (!beruehrt) return als_ausgang(MutationResult::from(beruehrt.error()));
-    if (!*beruehrt) return std::nullopt;
-    if (arbeit.ist(Auftragsart::MarkRead)) return Getan{da.id};  // nobody wants to hear of that
+    if (arbeit.zieht_um()) return umgezogen(arbeit, {da.id, da.folder});
+    Message danach = da;
+    eintragen(arbeit.was(), danach);
+    if (danach == da || arbeit.ist(Auftragsart::MarkRead))
+      return Getan{da.id};  // nobody wants to hear of that
+    return Aussichtslos{std::string(vielleicht_getan)};
+  }
+  // Whoever has moved it on is right. Who has put it back may not have known of the user's order.
+  static Ausgang umgezogen(Arbeit& arbeit, const Fundort& ort) {
+    const FolderId& herkunft = arbeit.inhalt.herkunft;
+    if (ort.folder == arbeit.inhalt.ziel || (!herkunft.empty() && ort.folder != herkunft))
+      return bleibt(arbeit, ort);
     return Aussichtslos{std::string(vielleicht_getan)};
   }
   static Getan bleibt(Arbeit& arbeit, const Fundort& ort) {
@@ -236,8 +239,8 @@ private:
 
   // ---- one attempt
 
-  MutationResult fragen(const std::vector<Mutation>& aenderung) {
-    auto antwort = engine_.backend->apply(aenderung);
+  MutationResult fragen(const std::vector<Mutation>& aenderung, const Anlauf& anlauf = {}) {
+    auto antwort = engine_.backend->apply(aenderung, anlauf);
     if (!antwort) return MutationResult::from(antwort.error());
     if (antwort->empty()) return MutationResult::from(Error::protocol("Adapter lieferte kein Ergebnis"));
     return std::move(antwort->front());
@@ -249,11 +252,9 @@ private:
     // After a power cut nobody would know of a letter, or as which draft it was sent.
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
-    if (arbeit.aendert())  // with a full disk, too
-      arbeit.seit = edit_beginnen(store_, engine_.account, arbeit.marke).value_or(std::nullopt);
-    if (auto weiter = TRY(weitergegangen(arbeit))) return std::move(*weiter);
-    if (auto weg = TRY(ziel_weggeworfen(arbeit))) return std::move(*weg);
-    MutationResult ergebnis = fragen(arbeit.aenderung);
+    if (arbeit.aendert() && !arbeit.anlauf.wird_vermerkt())
+      arbeit.anlauf = anlauf(store_, engine_.account, arbeit.marke);
+    MutationResult ergebnis = fragen(arbeit.aenderung, arbeit.anlauf);
     if (auto* brief = std::get_if<TakeBack>(&arbeit.was())) return verworfen(arbeit, *brief, ergebnis);
     if (!ergebnis.ok) return gescheitert(arbeit, ergebnis);
     if (!ergebnis.new_id && arbeit.ist(Auftragsart::Move)) ergebnis.new_id = am_ziel(arbeit.inhalt);
@@ -265,29 +266,6 @@ private:
     }
     unvermerkt.emplace(arbeit.marke, ergebnis);
     return als_ausgang(ergebnis);
-  }
-
-  // Another device has thrown the folder away since the last listing. Who files a message there still sees it
-  // in its place, and would lose the message with the bin. One look will do for all that is filed there now.
-  Result<std::optional<Ausgang>> ziel_weggeworfen(const Arbeit& arbeit) {
-    if (!arbeit.ist(Auftragsart::Move) || vorhandene_ziele_.contains(arbeit.inhalt.ziel)) return std::nullopt;
-    const auto alle = TRY(mail_folders(store_, engine_.account));
-    const auto bekannter = [&](const std::optional<FolderId>& id) {
-      const auto stelle = std::ranges::find(alle, id, [](const Folder& f) { return std::optional(f.id); });
-      return stelle == alle.end() ? nullptr : &*stelle;
-    };
-    const Folder* hier = bekannter(arbeit.inhalt.ziel);
-    for (size_t tiefe = 0; hier && hier->role == FolderRole::other && tiefe < alle.size(); ++tiefe) {
-      const auto eltern = engine_.backend->folder_parent(hier->id);
-      if (!eltern && eltern.error().unbeantwortet()) return als_ausgang(MutationResult::from(eltern.error()));
-      if (!eltern || !*eltern) return std::nullopt;
-      const Folder* oben = bekannter(*eltern);
-      if (oben && oben->role == FolderRole::trash && hier->parent != oben->id)
-        return Aussichtslos{"Der Zielordner liegt inzwischen im Papierkorb."};
-      hier = oben;
-    }
-    vorhandene_ziele_.insert(arbeit.inhalt.ziel);
-    return std::nullopt;
   }
 
   // The user threw the letter away when the provider may have had it already.
@@ -310,6 +288,7 @@ private:
 
   Result<Ausgang> gescheitert(Arbeit& arbeit, const MutationResult& ergebnis) {
     const bool nicht_gefunden = ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound;
+    if (ergebnis.error && ergebnis.error->ist_vielleicht_getan()) return verglichen(arbeit);
     if (arbeit.ist(Auftragsart::Send) && nicht_gefunden) {
       // It has left the drafts. The server may take a minute to show its copy among the sent ones.
       constexpr uint32_t eine_minute = 3;  // attempts, with their pauses
@@ -455,14 +434,15 @@ private:
       return versuchen(arbeit);
     }
     const ItemId& heute = ort->id;
-    if ((arbeit.seit && arbeit.zieht_um()) ||
-        (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel))
-      return bleibt(arbeit, *ort);
+    if (arbeit.anlauf.nochmals() && arbeit.zieht_um()) return umgezogen(arbeit, *ort);
+    if (arbeit.ist(Auftragsart::Move) && ort->folder == arbeit.inhalt.ziel) return bleibt(arbeit, *ort);
     TRY(umbenennen(store_, tamrek_store::Eintragsart::mail, engine_.account, *arbeit.id(), heute));
     umadressieren(arbeit.was(), heute);
     TRY(nachlesen_vormerken(store_, engine_.account, heute));
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
-    return als_ausgang(fragen(arbeit.aenderung));
+    const MutationResult ergebnis = fragen(arbeit.aenderung, arbeit.anlauf);
+    return ergebnis.error && ergebnis.error->ist_vielleicht_getan() ? verglichen(arbeit)
+                                                                    : als_ausgang(ergebnis);
   }
 
   // The id of a message whose move was carried out, though the answer broke off before it told.
@@ -623,7 +603,6 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
-  std::set<FolderId> vorhandene_ziele_;
   std::optional<bool> postfach_da_;  // once it was asked
 };
 

@@ -364,6 +364,44 @@ TYPED_TEST(Auftraege, AnInvitationWhoseAnswerWasNeverConfirmedIsAnsweredOnce) {
   EXPECT_EQ(this->site.sent().size(), versandt + 1);
 }
 
+// The calendar doesn't tell: its entry was deleted, or the telephone has accepted without a remark.
+TYPED_TEST(Auftraege, AnInvitationIsAnsweredWhenItsOrganiserHasHeardIt) {
+  constexpr const char* bernd = "bernd@firma.example";
+  this->site.add_mailbox(bernd, "Bernd");
+  const bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;
+  for (const bool absage : {true, false}) {
+    SCOPED_TRACE(absage);
+    tamrek_core::CalendarEvent termin{
+        .titel = "Planung", .beginn_ms = this->jetzt, .ende_ms = this->jetzt + 3'600'000};
+    termin.teilnehmer = {{anna, {}}};
+    OK(this->anbieter.backend(bernd)->event_create(termin, {absage ? "a" : "b"}));
+    OK(sync_now(this->api, this->jetzt));
+    const std::string gezeigt =
+        OK(mailliste(this->api.store(), anna, this->ordner(FolderRole::inbox))).at(0).id;
+    const std::string eintrag = this->box.text(this->box.items("calendar").at(0));
+    if (absage)
+      this->box.discard(eintrag);
+    else
+      this->box.change(eintrag, [](auto& dort) { dort.template as<server::Event>()->response = "Accept"; });
+    const size_t versandt = this->site.sent().size();
+    const auto antworten = [&] {
+      using enum tamrek_core::Einladungsantwort;
+      return this->postfach().einladung_beantworten(gezeigt, absage ? absagen : zusagen, "Bin krank", true);
+    };
+    this->anbieter.http.fault(
+        {.kind = server::Fault::Kind::hang_up, .match = exchange ? "CreateItem" : "POST /me/events"});
+    EXPECT_FALSE(antworten());
+    this->anbieter.http.clear_faults();
+    // Microsoft 365 answers by the entry alone, and the user hears each time that it is gone.
+    const bool geht = exchange || !absage;
+    if (!geht) {
+      EXPECT_FALSE(antworten());
+    }
+    EXPECT_EQ(antworten().has_value(), geht);
+    EXPECT_EQ(this->site.sent().size(), versandt + geht);
+  }
+}
+
 TYPED_TEST(Auftraege, AClockThatIsSetBackTurnsNoEditsRound) {
   this->box.deliver("bernd@kunde.example", "Kran", "Passt Montag?");
   OK(sync_now(this->api, this->jetzt));

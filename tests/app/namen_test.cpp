@@ -12,6 +12,7 @@
 #include "app/leser/senden.h"
 #include "base/bytes.h"
 #include "kern_hilfen.h"
+#include "store/ablage.h"
 #include "store/kennungen.h"
 #include "store/termine.h"
 
@@ -186,7 +187,6 @@ TYPED_TEST(Zweitgeraet, AnOrderThatIsRepeatedGivesWayToOthersAndSaysSo) {
                                    .times = -1});
         EXPECT_FALSE(tun());
         this->anbieter.http.clear_faults();
-        hier.nochmals = hier.store().jetzt() - 60'000;
         um(this->stunde + 60'000);
         if (tat == Tat::verschoben) this->box.move(id, this->ziel);
         if (tat == Tat::geaendert) this->box.rename(id, "Fremd");
@@ -212,8 +212,12 @@ TYPED_TEST(Zweitgeraet, AnOrderThatIsRepeatedGivesWayToOthersAndSaysSo) {
 
 // The answer to a move got lost, and another device has moved the entry on before it is tried again.
 TYPED_TEST(Zweitgeraet, ALaterMoveStaysWhenOurOwnIsTriedAgain) {
-  const std::string neben = this->box.text('F', this->box.create_folder("Neben", "contacts", "IPF.Contact")),
-                    hier = this->box.text('F', this->box.create_folder("Hier", "contacts", "IPF.Contact"));
+  this->box.create_folder("Neben", "contacts", "IPF.Contact");
+  this->box.create_folder("Hier", "contacts", "IPF.Contact");
+  this->abgleichen();
+  std::string neben, hier;
+  for (const auto& jeder : OK(sammelordner_lesen(this->api.store(), tamrek_store::Sammlung::kontakte, anna)))
+    if (!jeder.standard) (jeder.name == "Neben" ? neben : hier) = jeder.id;
   for (const bool bemerkt : {false, true}) {
     SCOPED_TRACE(bemerkt ? "seen" : "not seen");
     const std::string id = OK(this->postfach().kontakt_speichern({.name = "Eva"}));

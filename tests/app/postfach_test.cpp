@@ -48,8 +48,8 @@ struct Langsam : KeinKonto {
     if (task.title == "Viel zu lang") return std::unexpected(Error::server(400, "Titel zu lang"));
     return "neu-" + task.title;
   }
-  tamrek_core::Result<Task> task_save(const Task& task, const Task&) override { return task; }
-  tamrek_core::Result<void> task_delete(const Task&) override { return {}; }
+  tamrek_core::Result<Task> task_save(const Task& task, const Task&, const Anlauf&) override { return task; }
+  tamrek_core::Result<void> task_delete(const Task&, const Anlauf&) override { return {}; }
 
   tamrek_core::Result<std::vector<Folder>> folders(std::stop_token) override {
     return std::vector{Folder{.id = "eingang", .account = anna, .name = "Eingang", .total = 1}};
@@ -69,7 +69,8 @@ struct Langsam : KeinKonto {
       if (genannte.insert(mail.id).second) seite.changes.push_back({.id = mail.id, .item = mail});
     return antworten(std::move(seite));
   }
-  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& auftraege) override {
+  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& auftraege,
+                                                         const Anlauf&) override {
     return std::vector<MutationResult>(auftraege.size(), {.ok = true});
   }
 };

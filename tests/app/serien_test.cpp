@@ -106,7 +106,6 @@ struct Serien : Kern<Anbieter> {
 
   // Carries out an order as the program does: again after a lost answer, a kill or a busy server.
   void bestellen(int welches, const std::function<Result<std::string>(Postfach&)>& tun, std::string* id) {
-    const auto seit = tamrek::now_ms();
     if (eins_von(2)) {
       using enum server::Fault::Kind;
       const server::Fault::Kind arten[] = {lose, hang_up, refuse, cut};
@@ -125,7 +124,6 @@ struct Serien : Kern<Anbieter> {
     }
     for (int versuch = 0; versuch < 8; ++versuch) {
       Postfach postfach = geraet(welches);
-      if (versuch > 0) postfach.nochmals = seit;
       const auto ergebnis = tun(postfach);
       if (ergebnis) {
         if (id) *id = *ergebnis;

@@ -549,10 +549,8 @@ struct Unfaelle : testing::Test {
   }
   // Does it again until it succeeds, as the program does with an order.
   static bool wiederholen(const Handgriff<L>& handgriff, L& lage) {
-    for (int i = 0; i < 4; ++i) {
+    for (int i = 0; i < 4; ++i)
       if (handgriff.tun(lage)) return true;
-      lage.postfach->nochmals = lage.store().jetzt() - minute;
-    }
     return false;
   }
   static std::multiset<std::string> stand(L& lage, const Handgriff<L>& handgriff) {
@@ -651,6 +649,88 @@ TYPED_TEST(Unfaelle, NothingIsLostAndNothingIsThereTwice) {
     }));
   for (auto& jeder : nebeneinander) jeder.get();
   this->RecordProperty("accidents", static_cast<int>(this->laeufe));
+}
+
+// A change goes out, and nobody hears what became of it. One that never arrived is made, one that has arrived
+// isn't made again, and whoever has put back the very same thing since is right: the user is told.
+TYPED_TEST(Unfaelle, AChangeWithoutAnAnswerIsMadeOnceAndNeverAgainstOthers) {
+  using L = typename TestFixture::L;
+  constexpr bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;
+  const auto mail = [](L& l, const char* ordner, const std::function<void(server::Item&)>& tun) {
+    l.box.change(l.box.text(l.box.items(ordner).at(0)), tun);
+  };
+  const struct {
+    const char *name, *anfrage;
+    std::function<void(L&)> zurueck;
+    bool gesagt = true;  // nobody wants to hear that a mail is unread again
+  } faelle[] = {
+      {"mark a mail", exchange ? "UpdateItem" : "PATCH",
+       [&](L& l) { mail(l, "inbox", [](auto& dort) { dort.template as<server::Mail>()->read = false; }); },
+       false},
+      {"flag a mail", exchange ? "UpdateItem" : "PATCH",
+       [&](L& l) { mail(l, "inbox", [](auto& dort) { dort.properties.erase("0x1090"); }); }},
+      {"move a mail", exchange ? "MoveItem" : "/move",
+       [&](L& l) { l.box.move(l.box.called("Angebot"), "inbox"); }},
+      {"change an appointment", exchange ? "UpdateItem" : "PATCH",
+       [&](L& l) {
+         l.box.change(l.box.called("Später"), [](server::Item& dort) {
+           dort.subject = "Planung";
+           dort.as<server::Event>()->end -= 3'600'000;
+         });
+       }},
+  };
+  const auto eintraege = [](L& l) {
+    auto alle = l.dort();
+    std::erase_if(alle, [](const std::string& jeder) { return jeder.starts_with("gesendet"); });
+    return alle;
+  };
+  const auto alle = handgriffe<L>();
+  for (const auto& [name, anfrage, zurueck, gesagt] : faelle) {
+    const Handgriff<L>& handgriff = *std::ranges::find(alle, std::string_view(name), &Handgriff<L>::name);
+    const auto glatt = this->vorbereitet(handgriff);
+    const auto vorher = eintraege(*glatt);
+    ASSERT_TRUE(handgriff.tun(*glatt));
+    const auto danach = eintraege(*glatt);
+    for (const bool angekommen : {false, true})
+      for (const bool beendet : {false, true})
+        for (const bool zurueckgenommen : {false, true}) {
+          if (zurueckgenommen && !angekommen) continue;
+          SCOPED_TRACE(std::string(name) + (angekommen ? ", arrived" : ", never sent") +
+                       (beendet ? ", killed" : "") + (zurueckgenommen ? ", put back" : ""));
+          const auto l = this->vorbereitet(handgriff);
+          l->anbieter.http.fault({.kind = angekommen ? Kind::lose : Kind::hang_up, .match = anfrage});
+          EXPECT_FALSE(handgriff.tun(*l));
+          EXPECT_EQ(eintraege(*l), angekommen ? danach : vorher);
+          if (zurueckgenommen) zurueck(*l);
+          if (beendet) l->starten();
+          const uint64_t stand = l->box.clock;
+          EXPECT_EQ(handgriff.tun(*l), !zurueckgenommen || !gesagt);
+          EXPECT_EQ(eintraege(*l), zurueckgenommen ? vorher : danach);
+          EXPECT_EQ(l->box.clock == stand, angekommen);
+        }
+  }
+}
+
+// Whether a folder lies in the bin is known here, however deep it lies.
+TYPED_TEST(Unfaelle, NoQuestionsAreAskedThatTheProgramCanAnswerItself) {
+  using L = typename TestFixture::L;
+  constexpr bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;
+  const auto alle = handgriffe<L>();
+  const struct {
+    const char* name;
+    size_t anfragen;
+  } faelle[] = {
+      {"make a contact", 1},               // it
+      {"make a task", exchange ? 1 : 2},   // … after a look at which list is the usual one
+      {"move a mail", exchange ? 2 : 3}};  // its version where it keeps its id, it, and how it is then
+  for (const auto& [name, anfragen] : faelle) {
+    const Handgriff<L>& handgriff = *std::ranges::find(alle, std::string_view(name), &Handgriff<L>::name);
+    const auto l = this->vorbereitet(handgriff);
+    ASSERT_TRUE(handgriff.tun(*l));
+    std::string gefragt;
+    for (const auto& jede : l->anbieter.http.log()) gefragt += jede.operation + "\n";
+    EXPECT_EQ(std::ranges::count(gefragt, '\n'), anfragen) << name << ":\n" << gefragt;
+  }
 }
 
 // ---- what gets in the way of a letter, at each of its requests

@@ -6,8 +6,8 @@ namespace {
 
 using namespace tamrek_core;
 
-// A repetition leaves out what the first attempt has done, and nothing that it may not have done.
-TEST(OhneGetanes, LeavesOutOnlyWhatStandsThere) {
+// An earlier attempt may have done it, and the provider has its own form for texts and rules.
+TEST(Zusammengefuehrt, WhatStandsThereAlreadyStaysAsItIs) {
   const struct {
     const char *vorher, *neu, *jetzt;
     bool getan;
@@ -18,8 +18,8 @@ TEST(OhneGetanes, LeavesOutOnlyWhatStandsThere) {
                  {"eins zwei", "eins", "eins zwei drei", false},
                  {"eins zwei", "eins<br>zwei", "eins zwei", false}};
   for (const auto& [vorher, neu, jetzt, getan] : notizen)
-    EXPECT_EQ(ohne_getanes(Note{.html = vorher}, Note{.html = neu}, Note{.html = jetzt}).html,
-              getan ? vorher : neu)
+    EXPECT_EQ(zusammengefuehrt(Note{.html = vorher}, Note{.html = neu}, Note{.html = jetzt}).html,
+              getan ? jetzt : neu)
         << vorher << " / " << neu << " / " << jetzt;
 
   const std::tuple<const char*, const char*, bool> serien[] = {
@@ -27,10 +27,10 @@ TEST(OhneGetanes, LeavesOutOnlyWhatStandsThere) {
       {"FREQ=WEEKLY", "FREQ=DAILY", false},           // somebody else has changed it
       {"FREQ=MONTHLY", "FREQ=MONTHLY;BYSETPOS=-1;BYDAY=FR", false}};
   for (const auto& [neu, jetzt, getan] : serien)
-    EXPECT_EQ(ohne_getanes(CalendarEvent(), CalendarEvent{.wiederholung = neu},
-                           CalendarEvent{.wiederholung = jetzt})
+    EXPECT_EQ(zusammengefuehrt(CalendarEvent(), CalendarEvent{.wiederholung = neu},
+                               CalendarEvent{.wiederholung = jetzt})
                   .wiederholung,
-              getan ? std::nullopt : std::optional<std::string>(neu))
+              getan ? jetzt : neu)
         << neu << " / " << jetzt;
 }
 

@@ -109,21 +109,6 @@ TEST_F(Kontakte, ATaskThatWasBegunStaysBegun) {
   OK(postfach->task_delete(aufgabe));
   EXPECT_EQ(postfach->task_delete(aufgabe).error().grund(), base::Grund::weg);
 
-  // What is put into a list that another device has thrown away would be in the bin with it.
-  const CollectionId weggeworfen = OK(postfach->collection_create(Sammlung::aufgaben, "Baustelle", {"l"})).id;
-  {
-    const auto guard = ex.site.lock();
-    ex.anna.folder(weggeworfen)->parent = ex.anna.folder("deleteditems")->id;
-  }
-  Task verlegt{.title = "Abnahme"};
-  verlegt.collection = weggeworfen;
-  EXPECT_EQ(postfach->task_create(verlegt, {"o"}).error().grund(), base::Grund::weg);
-  verlegt.collection.clear();
-  verlegt.id = OK(postfach->task_create(verlegt, {"p"}));
-  EXPECT_EQ(postfach->task_move(verlegt, weggeworfen, {"q"}).error().grund(), base::Grund::weg);
-  EXPECT_EQ(ex.anna.count("tasks"), 1);
-  OK(postfach->task_delete(verlegt));
-
   // Ticked off by mistake, one that repeats is due on its day again.
   aufgabe.id = OK(postfach->task_create(aufgabe, {"n"}));
   ex.anna.change(aufgabe.id, [](server::Item& item) { item.as<server::Task>()->repeats_after_days = 7; });

@@ -137,7 +137,7 @@ TEST(Nachrichten, AnInvitationShowsItsAppointmentAndTheAnswer) {
   const Message neuer_ort = einladung(1);
   EXPECT_EQ(std::get<AnlassTermin>(*neuer_ort.anlass).einladung, Einladungsart::aktualisierung);
 
-  OK(postfach->einladung_beantworten(neuer_ort.id, Einladungsantwort::vorlaeufig, "Mal sehen", true, {"m"}));
+  OK(postfach->einladung_beantworten(neuer_ort.id, Einladungsantwort::vorlaeufig, "Mal sehen", true));
   EXPECT_EQ(std::get<AnlassTermin>(*einladung(0).anlass).zusage, Zusage::vorbehalt);
   EXPECT_EQ(bernd.count("inbox"), 1u);
 
@@ -153,9 +153,8 @@ TEST(Nachrichten, AnInvitationShowsItsAppointmentAndTheAnswer) {
   EXPECT_EQ(std::get<AnlassTermin>(*zwei_tage.anlass).ende, messe.ende_ms);
 
   const ItemId brief = ex.anna.deliver("b@x.example", "Keine Einladung", "Text");
-  EXPECT_EQ(
-      postfach->einladung_beantworten(brief, Einladungsantwort::zusagen, {}, true, {"m"}).error().text(),
-      "Diese Nachricht ist keine beantwortbare Besprechungsanfrage.");
+  EXPECT_EQ(postfach->einladung_beantworten(brief, Einladungsantwort::zusagen, {}, true).error().text(),
+            "Diese Nachricht ist keine beantwortbare Besprechungsanfrage.");
 }
 
 TEST(Nachrichten, AnothersMailboxOnlyWithFullAccess) {

@@ -56,8 +56,8 @@ TEST(Transport, AsksNothingAboutIdsThatAreNoNames) {
     EXPECT_THAT(*dienst.backend.fetch({id}), testing::IsEmpty());
   }
   EXPECT_THAT(dienst.anfragen(), testing::IsEmpty());
-  (void)dienst.backend.event_delete("a/../b?c");
-  EXPECT_THAT(dienst.anfragen().back(), EndsWith("/events/a%2F..%2Fb%3Fc"));
+  (void)dienst.backend.note_delete("a/../b?c");
+  EXPECT_THAT(dienst.anfragen().back(), EndsWith("/notes/a%2F..%2Fb%3Fc"));
 }
 
 // A password was changed, or an administrator has ended all sessions.

@@ -336,7 +336,7 @@ TYPED_TEST(Postfach, KeepsAppointmentsAndAnswersInvitations) {
   EXPECT_EQ(anlass(), (AnlassTermin{termin.beginn_ms, termin.ende_ms, "Raum 1", Einladungsart::anfrage,
                                     Zusage::offen}));
   const auto beantwortet =
-      this->backend->einladung_beantworten(einladung, Einladungsantwort::zusagen, "Gern", true, {"m"});
+      this->backend->einladung_beantworten(einladung, Einladungsantwort::zusagen, "Gern", true);
   ASSERT_TRUE(beantwortet) << beantwortet.error().text();
 
   ASSERT_TRUE(bernd->event_delete(termin.id));

@@ -364,6 +364,7 @@ std::string property(const Item& item, const std::string& key, bool* present) {
   if (key == "0x300b") return base64("search key " + std::to_string(item.search_key));
   const Mail* mail = item.as<Mail>();
   const Event* event = mail ? mail->event.get() : item.as<Event>();
+  if (event && key == "Meeting/35") return base64(event->uid);
   if (event && key == "Appointment/33293") return iso_time(event->start);
   if (event && key == "Appointment/33294") return iso_time(event->end);
   if (event && key == "Appointment/33301") return yes(event->all_day);

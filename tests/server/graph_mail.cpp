@@ -39,6 +39,10 @@ json recipients(const std::vector<Address>& list) {
   return found;
 }
 
+std::string conversation_id(const Item& item) {
+  return "AAQkAD" + base64url(sha256(conversation_key(item.subject))) + "=";
+}
+
 const char* odata_type(Meeting meeting) {
   switch (meeting) {
     case Meeting::none:
@@ -98,7 +102,7 @@ json message_json(const Call& call, const Item& item) {
                   {"bodyPreview", plain.substr(0, preview)},
                   {"importance", lower(item.importance)},
                   {"parentFolderId", call.box->text('F', item.folder)},
-                  {"conversationId", "AAQkAD" + base64url(sha256(conversation_key(item.subject))) + "="},
+                  {"conversationId", conversation_id(item)},
                   {"isRead", mail.read},
                   {"isReadReceiptRequested", mail.receipt},
                   {"isDraft", mail.draft},
@@ -160,11 +164,14 @@ json message_list(const Call& call, const std::vector<Id>& ids) {
   for (const Id id : ids)
     if (const Item* one = call.box->item(id); one->as<Mail>()) found.push_back(one);
   if (const std::string filter = call.parameter("$filter"); !filter.empty()) {
-    constexpr std::string_view known = "internetMessageId eq '";
-    if (!filter.starts_with(known) || !filter.ends_with('\'') || filter.size() == known.size())
+    const std::string name = filter.substr(0, filter.find(' ')), known = name + " eq '";
+    if ((name != "internetMessageId" && name != "conversationId") || !filter.starts_with(known) ||
+        !filter.ends_with('\'') || filter.size() == known.size())
       bad_request("The simulated server cannot filter by '" + filter + "'.");
     const std::string wanted = filter.substr(known.size(), filter.size() - known.size() - 1);
-    std::erase_if(found, [&](const Item* one) { return one->as<Mail>()->message_id != wanted; });
+    std::erase_if(found, [&](const Item* one) {
+      return (name == "conversationId" ? conversation_id(*one) : one->as<Mail>()->message_id) != wanted;
+    });
   }
   std::ranges::stable_sort(found, std::greater(), [&](const Item* one) {
     return by_change ? one->modified_at : one->as<Mail>()->received;

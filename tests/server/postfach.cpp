@@ -626,9 +626,10 @@ std::string conversation_key(std::string_view subject) {
   std::string rest = trimmed(subject);
   while (true) {
     const size_t colon = rest.find(':');
-    if (colon == std::string::npos || colon > 4) break;
-    const std::string prefix = lower(rest.substr(0, colon));
-    if (prefix != "re" && prefix != "aw" && prefix != "wg" && prefix != "fw" && prefix != "fwd") break;
+    if (colon == std::string::npos) break;
+    static const std::set<std::string> prefixes{"re",  "aw",       "wg",        "fw",
+                                                "fwd", "zugesagt", "abgelehnt", "mit vorbehalt"};
+    if (!prefixes.contains(lower(rest.substr(0, colon)))) break;
     rest = trimmed(std::string_view(rest).substr(colon + 1));
   }
   return lower(rest);

@@ -27,15 +27,10 @@ struct Bestellungen : testing::Test {
   Ausfuehren ausfuehren = gelungen;
   std::string titel;  // of every entry
   std::function<void(const std::string& was)> klagen = [](const auto&) {};
-  std::function<void(const std::string& argumente, bool nochmals)> vermerken = [](const auto&, bool) {};
   tamrek::Bestellungen bestellungen{
       ablage,
       pool,
-      {.ausfuehren =
-           [this](const auto&, const std::string& argumente, auto nochmals) {
-             vermerken(argumente, nochmals.has_value());
-             return ausfuehren(argumente);
-           },
+      {.ausfuehren = [this](const auto&, const std::string& argumente) { return ausfuehren(argumente); },
        .heute = [](const auto&, const std::string& id) { return id; },
        .titel = [this](const auto&, const auto&) { return titel; },
        .getan = [] {},
@@ -108,29 +103,6 @@ TEST_F(Bestellungen, WhoseAnswerGotLostAreAskedAboutBeforeAnybodyIsToldThatTheyF
     const auto antwort = bestelle("1");
     EXPECT_EQ(antwort.grund, gehoert);
     EXPECT_EQ(antwort.gelungen, gehoert == sonst);
-  }
-}
-
-// Else what was typed on a train would give way to whatever others did meanwhile.
-TEST_F(Bestellungen, ThatNoServerHasHeardOfAreNoRepetitions) {
-  for (const auto& [begonnen, grund, wiederholungen] :
-       {std::tuple{false, base::Grund::unverbunden, "nnn"},
-        {false, base::Grund::unerreichbar, "njj"},
-        {true, base::Grund::unverbunden, "jjj"}}) {  // as an earlier build has noted it
-    merke("bestellung/1", Json::object({{"befehl", "tun"},
-                                        {"argumente", Json::object({{"konto", "a"}, {"id", "1"}})},
-                                        {"getippt", Json::list()},
-                                        {"begonnen", begonnen}})
-                              .write());
-    std::string gehoert;
-    vermerken = [&](const auto&, bool nochmals) { gehoert += nochmals ? 'j' : 'n'; };
-    ausfuehren = [&](const std::string& argumente) {
-      return gehoert.size() == 3 ? gelungen(argumente)
-                                 : tamrek::Befehlsantwort{.json = "null", .grund = grund};
-    };
-    bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
-    EXPECT_TRUE(bald([&] { return ablage.alle("bestellung/").empty(); }));
-    EXPECT_EQ(gehoert, wiederholungen);
   }
 }
 

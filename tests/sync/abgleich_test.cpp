@@ -34,7 +34,10 @@ Message mail(const ItemId& id, int64_t received_at = 1000) {
 struct Anbieter : Backend {
   Capabilities capabilities() const override { return {}; }
   tamrek_core::Result<std::vector<Folder>> folders(std::stop_token) override { return {}; }
-  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>&) override { return {}; }
+  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>&,
+                                                         const Anlauf&) override {
+    return {};
+  }
   tamrek_core::Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override {
     return {};
   }

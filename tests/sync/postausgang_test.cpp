@@ -14,6 +14,7 @@
 #include "store/postausgang.h"
 #include "store/umzug.h"
 #include "sync/engine.h"
+#include "sync/ordnerwechsel.h"
 
 namespace tamrek_sync {
 namespace {
@@ -40,7 +41,9 @@ struct Anbieter : Backend {
                            .fassung = "v1"});
     return da;
   }
-  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
+  tamrek_core::Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations,
+                                                         const Anlauf& anlauf) override {
+    if (const auto los = anlauf.los(fassung); !los) return std::vector{MutationResult::from(los.error())};
     getan.push_back(mutation_json(mutations.at(0)));
     if (vorher) vorher();
     if (antworten.empty()) {
@@ -61,15 +64,8 @@ struct Anbieter : Backend {
       std::erase_if(diese, [&](const Fundort& fund) { return std::ranges::count(ordner, fund.folder) == 0; });
     return diese;
   }
-  tamrek_core::Result<std::optional<FolderId>> folder_parent(const FolderId& folder) override {
-    ++nach_eltern_gefragt;
-    return eltern.contains(folder) ? std::optional(eltern.at(folder)) : std::nullopt;
-  }
-  int nach_eltern_gefragt = 0;
-  std::map<FolderId, FolderId> eltern;
   bool erreichbar() override { return antwortet; }
-  tamrek_core::Result<std::optional<int64_t>> geaendert(const Eintrag&) override { return beruehrt_am; }
-  std::optional<int64_t> beruehrt_am;
+  std::string fassung;  // of each message
   std::vector<Fundort> funde;
   std::vector<tamrek_core::Result<std::vector<MutationResult>>> antworten;  // then success
   std::function<void()> vorher;
@@ -257,11 +253,13 @@ TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
                                  {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = marke}));
       auftrag(marke, was);
       ASSERT_TRUE(umzug_zeigen(engine.store, marke));
+      anbieter->fassung = "1";
       anbieter->antworten = {std::unexpected(behaelt_id ? Error::server(504, "") : Error::timeout(60'000))};
       if (!behaelt_id) anbieter->antworten.push_back(std::vector{MutationResult{.text = "Nicht gefunden."}});
       leeren();
       engine.absprache = std::make_shared<Absprache>();
       anbieter->vorhanden = behaelt_id;
+      if (behaelt_id) anbieter->fassung = "2";
       anbieter->liegt = "projekte";
       anbieter->funde = {{"anderswo", "projekte"}};
       EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
@@ -273,26 +271,26 @@ TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
 // Either the first attempt never arrived, or somebody has undone it.
 TEST_F(Postausgang, WhatMayHaveBeenDoneAndUndoneIsNotRepeatedButTold) {
   const std::string merken = R"({"Flag":{"id":"1","flagged":true}})";
-  constexpr int64_t stunde = 3'600'000;
   const struct {
     std::string was;
-    int64_t beruehrt;  // after the first attempt
-    bool markiert;     // … and how it is now
+    bool geaendert;  // since the first attempt
+    bool markiert;   // … and how it is now
     Zahlen erwartet;
     size_t versuche;
-  } faelle[] = {{merken, -stunde, false, {1, 0, 0}, 2}, {merken, stunde, false, {0, 0, 1}, 1},
-                {merken, stunde, true, {1, 0, 0}, 1},   {weg, -stunde, false, {1, 0, 0}, 2},
-                {weg, stunde, false, {0, 0, 1}, 1},     {lesen, stunde, false, {1, 0, 0}, 1}};
-  for (const auto& [was, beruehrt, markiert, erwartet, versuche] : faelle) {
-    SCOPED_TRACE(was + std::to_string(beruehrt) + std::to_string(markiert));
+  } faelle[] = {{merken, false, false, {1, 0, 0}, 2}, {merken, true, false, {0, 0, 1}, 1},
+                {merken, true, true, {1, 0, 0}, 1},   {weg, false, false, {1, 0, 0}, 2},
+                {weg, true, false, {0, 0, 1}, 1},     {lesen, true, false, {1, 0, 0}, 1}};
+  for (const auto& [was, geaendert, markiert, erwartet, versuche] : faelle) {
+    SCOPED_TRACE(was + std::to_string(geaendert) + std::to_string(markiert));
     anbieter->getan.clear();
     ASSERT_TRUE(upsert_message(engine.store, {.id = "1", .account = anna, .folder = "eingang"}));
-    const std::string marke = was + std::to_string(beruehrt) + std::to_string(markiert);
+    const std::string marke = was + std::to_string(geaendert) + std::to_string(markiert);
+    anbieter->fassung = "1";
     auftrag(marke, was);
     anbieter->antworten = {std::unexpected(Error::timeout(60'000))};
     leeren();
     engine.absprache = std::make_shared<Absprache>();  // the program was killed
-    anbieter->beruehrt_am = engine.store.jetzt() + beruehrt;
+    if (geaendert) anbieter->fassung = "2";
     anbieter->markiert = markiert;
     EXPECT_EQ(leeren(), erwartet);
     EXPECT_EQ(anbieter->getan.size(), versuche);
@@ -505,7 +503,7 @@ TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
   EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error, "Den Zielordner gibt es nicht mehr.");
 }
 
-// Its folder still stands in its place here.
+// The user has seen its folder in its place. What he puts into the bin himself goes there.
 TEST_F(Postausgang, AMessageIsNotFiledInAFolderThatAnotherDeviceHasThrownAway) {
   const auto ordner = [](const char* id, FolderRole role, std::optional<FolderId> parent = {}) {
     Folder neu{.id = id, .account = anna, .name = id};
@@ -513,20 +511,17 @@ TEST_F(Postausgang, AMessageIsNotFiledInAFolderThatAnotherDeviceHasThrownAway) {
     neu.parent = std::move(parent);
     return neu;
   };
-  ASSERT_TRUE(
-      set_mail_folders(engine.store, anna,
-                       {ordner("korb", FolderRole::trash), ordner("alt", FolderRole::other, "korb"),
-                        ordner("kunden", FolderRole::other), ordner("ablage", FolderRole::other, "kunden")}));
-  anbieter->eltern = {{"korb", "oben"}, {"alt", "korb"}, {"kunden", "korb"}, {"ablage", "kunden"}};
+  const std::vector bisher{ordner("korb", FolderRole::trash), ordner("alt", FolderRole::other, "korb"),
+                           ordner("kunden", FolderRole::other),
+                           ordner("ablage", FolderRole::other, "kunden")};
+  auto jetzt = bisher;
+  jetzt[2].parent = "korb";
   auftrag("a", weg);
-  EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
+  auftrag("b", R"({"Move":{"id":"2","to":"alt"}})");
+  ASSERT_TRUE(weggeworfenes_meiden(engine.store, anna, bisher, jetzt));
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
   EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error,
             "Der Zielordner liegt inzwischen im Papierkorb.");
-  anbieter->nach_eltern_gefragt = 0;
-  for (const char* id : {"2", "3", "4"})  // as the user sees it
-    auftrag("zu " + std::string(id), R"({"Move":{"id":")" + std::string(id) + R"(","to":"alt"}})");
-  EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
-  EXPECT_EQ(anbieter->nach_eltern_gefragt, 1) << "hundreds of messages may go there";
 }
 
 // The folder's state is older than the message, so the provider has nothing to report.

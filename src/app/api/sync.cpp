@@ -246,7 +246,10 @@ private:
       if (!recht) return ordner;
       const auto bisher = TRY(mail_folders(store_, konto_));
       anderer_server_ = tamrek_sync::auf_anderem_server(bisher, ordner);
-      if (anderer_server_) TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
+      if (anderer_server_)
+        TRY(tamrek_sync::mitziehen(store_, konto_, bisher, ordner));
+      else
+        TRY(tamrek_sync::weggeworfenes_meiden(store_, konto_, bisher, ordner));
       TRY(set_mail_folders(store_, konto_, ordner));
     }
     return ordner;

@@ -38,8 +38,8 @@ struct Ablage<tamrek_core::Contact> {
   static constexpr auto anlegen = &Backend::contact_create;
   static constexpr auto aendern = &Backend::contact_save;
   static constexpr auto verschieben = &Backend::contact_move;
-  static auto loeschen(Backend& bei, const tamrek_core::Contact& kontakt) {
-    return bei.contact_delete(kontakt.id);
+  static auto loeschen(Backend& bei, const tamrek_core::Contact& kontakt, const tamrek_core::Anlauf& anlauf) {
+    return bei.contact_delete(kontakt.id, anlauf);
   }
   static std::string fehlt(const std::string& id) {
     return "Der Kontakt " + id +
@@ -57,8 +57,9 @@ struct Ablage<tamrek_core::CalendarEvent> {
   static constexpr auto eintrag = &tamrek_store::termin_lesen;
   static constexpr auto merken = &tamrek_store::termin_merken;
   static constexpr auto anlegen = &Backend::event_create;
-  static auto loeschen(Backend& bei, const tamrek_core::CalendarEvent& termin) {
-    return bei.event_delete(termin.id);
+  static auto loeschen(Backend& bei, const tamrek_core::CalendarEvent& termin,
+                       const tamrek_core::Anlauf& anlauf) {
+    return bei.event_delete(termin.id, /*still=*/false, anlauf);
   }
 };
 
@@ -85,7 +86,9 @@ struct Ablage<tamrek_core::Task> {
   static constexpr auto anlegen = &Backend::task_create;
   static constexpr auto aendern = &Backend::task_save;
   static constexpr auto verschieben = &Backend::task_move;
-  static auto loeschen(Backend& bei, const tamrek_core::Task& aufgabe) { return bei.task_delete(aufgabe); }
+  static auto loeschen(Backend& bei, const tamrek_core::Task& aufgabe, const tamrek_core::Anlauf& anlauf) {
+    return bei.task_delete(aufgabe, anlauf);
+  }
   static std::string fehlt(const std::string&) { return "Diese Aufgabe gibt es hier nicht."; }
 };
 
@@ -109,7 +112,9 @@ struct Ablage<tamrek_core::Note> {
   static constexpr auto holen = &Backend::notes;
   static constexpr auto anlegen = &Backend::note_create;
   static constexpr auto verschieben = &Backend::note_move;
-  static auto loeschen(Backend& bei, const tamrek_core::Note& notiz) { return bei.note_delete(notiz.id); }
+  static auto loeschen(Backend& bei, const tamrek_core::Note& notiz, const tamrek_core::Anlauf& anlauf) {
+    return bei.note_delete(notiz.id, anlauf);
+  }
   static std::string fehlt(const std::string&) { return "Diese Notiz gibt es hier nicht."; }
 };
 

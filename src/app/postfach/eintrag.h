@@ -5,6 +5,7 @@
 
 #include "app/postfach/arten.h"
 #include "app/postfach/versuch.h"
+#include "base/bytes.h"
 #include "core/zusammenfuehren.h"
 #include "store/kennungen.h"
 
@@ -32,6 +33,17 @@ auto Postfach::am_eintrag(tamrek_store::Eintragsart art, std::string_view id, co
   return std::unexpected(ApiError::weg());
 }
 
+template <class F>
+auto Postfach::im_anlauf(const std::string& was, const F& tun) -> decltype(tun()) {
+  const std::string marke = base::hex(base::sha256(konto() + "\n" + was));
+  anlauf_ = anlauf(store(), konto(), marke);
+  auto ergebnis = tun();
+  if (ergebnis || anlauf_.ueberholt() || !anlauf_.ist_offen(ergebnis.error().grund()))
+    nur_vermerken(anlauf_beenden(store(), marke));
+  anlauf_ = {};
+  return ergebnis;
+}
+
 // Saves an entry as its form has it, with an id or a new one. `eingabe` tells the entry, and `tun` gets the
 // stored one, if there is one. Answers its id.
 template <class T, class E, class F>
@@ -41,13 +53,14 @@ Result<std::string> Postfach::speichern(const E& eingabe, const F& tun) {
   const std::string name = genannt            ? *eingabe.id
                            : eingabe.formular ? tamrek_store::name_des_formulars(*eingabe.formular)
                                               : "";
-  return am_eintrag(A::eintragsart, name, [&](std::string id) -> Result<std::string> {
+  const auto speichern = [&](std::string id) -> Result<std::string> {
     if (tamrek_store::noch_ohne_kennung(id)) {
       if (genannt) return std::unexpected(ApiError::weg());
       id.clear();
     }
     return tun(id, id.empty() ? std::nullopt : TRY(A::eintrag(store(), konto(), id)));
-  });
+  };
+  return im_anlauf(base::to_json(eingabe), [&] { return am_eintrag(A::eintragsart, name, speichern); });
 }
 
 // What an entry says, without when that was.
@@ -55,6 +68,17 @@ template <class T>
 std::string wortlaut(T eintrag) {
   if constexpr (std::same_as<T, tamrek_core::Note>) eintrag.created_at = eintrag.updated_at = 0;
   return base::to_json(eintrag);
+}
+
+// Whether the folder was there when they were last listed: none is that lies in the bin.
+template <class T>
+Result<bool> ordner_steht_hier(Store& store, const std::string& konto, const std::string& ordner) {
+  if constexpr (requires { Ablage<T>::sammlung; }) {
+    const auto alle = TRY(sammelordner_lesen(store, Ablage<T>::sammlung, konto));
+    return ordner.empty() || alle.empty() ||
+           std::ranges::find(alle, ordner, &tamrek_core::Sammelordner::id) != alle.end();
+  }
+  return true;
 }
 
 // Has the provider make a new entry, once. Its form may be saved again with other words in it before anybody
@@ -69,7 +93,10 @@ Result<T> Postfach::anlegen(Backend& backend, T eintrag, const tamrek_store::Ver
   std::vector<T> fruehere;
   for (const std::string& inhalt : versuch.inhalte)
     if (auto gelesen = base::from_json<T>(inhalt)) fruehere.push_back(std::move(*gelesen));
-  if (!fruehere.empty()) eintrag.collection = fruehere.front().collection;  // where the first one has put it
+  if (!fruehere.empty())
+    eintrag.collection = fruehere.front().collection;  // where the first one has put it
+  else if (!TRY(ordner_steht_hier<T>(store(), konto(), eintrag.collection)))
+    eintrag.collection.clear();
   auto anlage = versuch.anlage;
   auto id = (backend.*A::anlegen)(eintrag, anlage);
   // Somebody has deleted its folder since. What was written for it isn't lost with it.
@@ -95,48 +122,15 @@ Result<T> Postfach::anlegen(Backend& backend, T eintrag, const tamrek_store::Ver
 }
 
 template <class T>
-Result<T> Postfach::aendern(Backend& backend, const T& neu, const T& vorher) {
-  return vom_anbieter((backend.*Ablage<T>::aendern)(neu, vorher));
+Result<T> Postfach::aendern(Backend& backend, const T& neu, const T& vorher,
+                            const tamrek_core::Anlauf& anlauf) {
+  return vom_anbieter((backend.*Ablage<T>::aendern)(neu, vorher, anlauf));
 }
 
 template <>  // termine.cpp
 Result<tamrek_core::CalendarEvent> Postfach::aendern(Backend& backend, const tamrek_core::CalendarEvent& neu,
-                                                     const tamrek_core::CalendarEvent& vorher);
-
-// What is left to do after an earlier attempt at just this. The user has to tell when others have changed the
-// entry since: they may have undone it, or it has never arrived.
-template <class T>
-Result<T> Postfach::ohne_getanes(Backend& backend, T neu, const T& vorher) {
-  std::optional<T> jetzt;
-  if constexpr (std::same_as<T, tamrek_core::CalendarEvent>) {
-    jetzt = TRY(vom_anbieter(backend.event_by_id(neu.id)));
-  } else {
-    TRY(eintrag_auffrischen(Ablage<T>::eintragsart, neu.id));
-    jetzt = TRY(Ablage<T>::eintrag(store(), konto(), neu.id));
-  }
-  if (!jetzt) return neu;
-  T danach = tamrek_core::ohne_getanes(vorher, neu, *jetzt);
-  const std::string dann = wortlaut(zusammengefuehrt(vorher, danach, *jetzt));
-  const bool noch_zu_tun =
-      dann != wortlaut(*jetzt) && dann != wortlaut(zusammengefuehrt(vorher, vorher, *jetzt));
-  if constexpr (std::same_as<T, tamrek_core::Note>) {
-    // Its window counts on it that what it has ordered is done, and a note can stand beside the others'.
-    if (noch_zu_tun && TRY(vom_anbieter(backend.beruehrt(*jetzt, *nochmals, store().jetzt())))) {
-      TRY(daneben_legen(backend, als_andere_fassung(std::move(neu))));
-      return vorher;
-    }
-  } else if (noch_zu_tun) {
-    TRY(unberuehrt(backend, *jetzt));
-  }
-  return danach;
-}
-
-template <class T>
-Result<void> Postfach::unberuehrt(Backend& backend, const T& eintrag) {
-  if (nochmals && TRY(vom_anbieter(backend.beruehrt(eintrag, *nochmals, store().jetzt()))))
-    return std::unexpected(ApiError::ungueltig(std::string(tamrek_core::vielleicht_getan)));
-  return {};
-}
+                                                     const tamrek_core::CalendarEvent& vorher,
+                                                     const tamrek_core::Anlauf& anlauf);
 
 // Has the provider keep the entry, or the store alone where there is none. `vorher` is what the user saw.
 template <class T>
@@ -151,8 +145,7 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
     eintrag = TRY(anlegen(*backend, std::move(eintrag), versuch));
     eintrag.wiederkennung = marke;  // another device may move it before anybody has listed it
   } else if (backend) {
-    if (nochmals) eintrag = TRY(ohne_getanes(*backend, std::move(eintrag), vorher));
-    eintrag = TRY(aendern(*backend, eintrag, vorher));
+    eintrag = TRY(aendern(*backend, eintrag, vorher, anlauf_));
   } else if constexpr (auch_nur_hier<T>) {
     if (neu) eintrag.id = neue_kennung(A::prefix, store().jetzt());
   }
@@ -190,18 +183,18 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
 template <class T>
 Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
   using A = Ablage<T>;
-  Entfernt antwort{.weg = nochmals.has_value()};  // by an earlier attempt, perhaps
+  Entfernt antwort;
   std::string heute;
-  TRY(weg_ist_weg(am_eintrag(A::eintragsart, id, [&](const std::string& jetzige) -> Result<void> {
+  const auto loeschen = [&](const std::string& jetzige) -> Result<void> {
     heute = jetzige;
     antwort.unbekannt.reset();
+    antwort.weg |= anlauf_.nochmals();  // by an earlier attempt, perhaps
     const auto backend = TRY(anbieter_fuer<T>(*this, heute));
     const auto eintrag = TRY(A::eintrag(store(), konto(), heute));
     antwort.weg |= eintrag.has_value();  // a listing may take it out, too
     if (!backend) return {};
-    const T dieser = eintrag.value_or(T{.id = heute, .account = konto()});
-    TRY(unberuehrt(*backend, dieser));
-    const auto geloescht = A::loeschen(*backend, dieser);
+    const auto geloescht =
+        A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()}), anlauf_);
     antwort.weg |= geloescht.has_value();
     const auto ergebnis = vom_anbieter(geloescht);
     if (!ergebnis && ergebnis.error().grund() == base::Grund::weg)
@@ -209,7 +202,9 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
     else if (ergebnis)
       TRY(wiederkennung_vergessen(store(), A::eintragsart, konto(), heute));
     return ergebnis;
-  })));
+  };
+  TRY(im_anlauf(std::string(A::art) + " weg " + std::string(id),
+                [&] { return weg_ist_weg(am_eintrag(A::eintragsart, id, loeschen)); }));
   const auto recht = TRY(eingriff({heute}));
   TRY(austragen(store(), A::eintragsart, konto(), heute));
   return antwort;

@@ -1,3 +1,5 @@
+#include <tuple>
+
 #include "app/dto/konto.h"
 #include "app/postfach/eintrag.h"
 #include "store/konten.h"
@@ -19,13 +21,20 @@ Result<std::string> Postfach::daneben_legen(Backend& backend, Note andere) {
 // Where others have changed the text as well, theirs becomes a note of its own before ours takes its place.
 // Its mark stays until both are done, so that a repetition doesn't make another one.
 template <>
-Result<Note> Postfach::aendern(Backend& backend, const Note& notiz, const Note& vorher) {
+Result<Note> Postfach::aendern(Backend& backend, const Note& notiz, const Note& vorher,
+                               const tamrek_core::Anlauf& anlauf) {
   const auto jetzt = TRY(vom_anbieter(backend.note_by_id(notiz.id)));
   if (!jetzt) return std::unexpected(ApiError::weg());
+  Note neu = zusammengefuehrt(vorher, notiz, *jetzt);
+  if (std::tie(neu.title, neu.body, neu.html) == std::tie(jetzt->title, jetzt->body, jetzt->html)) return neu;
+  // Its window counts on it that what it has ordered is done, and a note can stand beside the others'.
+  if (!anlauf.los(jetzt->fassung)) {
+    TRY(daneben_legen(backend, als_andere_fassung(notiz)));
+    return *jetzt;
+  }
   std::string marke;
   if (auto andere = andere_fassung(vorher, notiz, *jetzt))
     marke = TRY(daneben_legen(backend, std::move(*andere)));
-  Note neu = zusammengefuehrt(vorher, notiz, *jetzt);
   neu.id = TRY(vom_anbieter(backend.note_save(neu, *jetzt)));
   nur_vermerken(versuch_beenden(store(), marke));
   return neu;

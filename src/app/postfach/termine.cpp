@@ -118,7 +118,7 @@ Result<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
 // twice.
 template <>
 Result<CalendarEvent> Postfach::aendern(Backend& anbieter, const CalendarEvent& neu,
-                                        const CalendarEvent& vorher) {
+                                        const CalendarEvent& vorher, const Anlauf& anlauf) {
   const auto fehlt_in = [](const CalendarEvent& termin) {
     return [&](const Address& gast) { return !eingeladen(termin, gast); };
   };
@@ -133,7 +133,9 @@ Result<CalendarEvent> Postfach::aendern(Backend& anbieter, const CalendarEvent& 
           ApiError::ungueltig("Die Einladung ist beim ersten Speichern schon hinausgegangen. Ihre Teilnehmer "
                               "lassen sich danach nicht mehr ändern."));
   }
-  auto termin = TRY(vom_anbieter(anbieter.event_save(neu, vorher, neu.extensions.contains(spaeter_sagen))));
+  // What becomes of a series is noted by itself: see serien.h.
+  auto termin = TRY(vom_anbieter(anbieter.event_save(neu, vorher, neu.extensions.contains(spaeter_sagen),
+                                                     ist_serie(vorher) ? Anlauf() : anlauf)));
   termin.extensions.insert(vorher.extensions.begin(),
                            vorher.extensions.end());  // the series that it belongs to
   return termin;
@@ -322,33 +324,31 @@ Result<void> Postfach::einladung_beantworten(const std::string& nachricht, Einla
         ApiError::ungueltig(konto() +
                             " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
                             "Anbieter angebunden, der dafür keinen Weg hat."));
-  const auto vermerken = [&](const ItemId& id, const Neuanlage& anlage) -> tamrek_store::Result<void> {
+  const auto vermerken = [&](const ItemId& id) -> tamrek_store::Result<void> {
     static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
     TRY(set_zusage(store(), konto(), id, zusagen[static_cast<size_t>(antwort)]));
     if (const auto abgelegt = ablegen ? ablegen(store(), id) : Result<void>(); !abgelegt)
       return std::unexpected(tamrek_store::StoreError::datensatz(abgelegt.error().text()));
-    return versuch_beenden(store(), anlage.marke);
+    return {};
   };
   // Who changes their mind still has the invitation before them, which the first answer has put into the bin.
   ItemId zuletzt;
-  const auto beantwortet = am_eintrag(Eintragsart::mail, nachricht, [&](const ItemId& id) -> Result<void> {
+  const auto beantworten = [&](const ItemId& id) -> Result<void> {
     zuletzt = id;
+    const ItemId heute =
+        TRY(vom_anbieter(anbieter->einladung_beantworten(id, antwort, kommentar, senden, anlauf_)));
+    nur_vermerken(store().gebuendelt([&]() -> tamrek_store::Result<void> {
+      TRY(umbenennen(store(), Eintragsart::mail, konto(), id, heute));  // the server may have thrown it away
+      return vermerken(heute);
+    }));
+    return {};
+  };
+  const auto beantwortet = am_eintrag(Eintragsart::mail, nachricht, [&](const ItemId& id) -> Result<void> {
     // An attempt that got through may have put the invitation into the bin, where it has another id.
     std::string einladung = TRY(wiederkennung_von(store(), Eintragsart::mail, konto(), id));
     if (einladung.empty()) einladung = id;
-    const auto anlage = TRY(vormerken(store(), konto(),
-                                      base::to_json(Antwort{std::move(einladung), kommentar.value_or(""),
-                                                            static_cast<int>(antwort), senden})))
-                            .anlage;
-    const auto danach = anbieter->einladung_beantworten(id, antwort, kommentar, senden, anlage);
-    if (!danach && nie_eingelassen(anlage, danach.error()))
-      nur_vermerken(versuch_beenden(store(), anlage.marke));
-    const ItemId heute = TRY(vom_anbieter(danach));
-    nur_vermerken(store().gebuendelt([&]() -> tamrek_store::Result<void> {
-      TRY(umbenennen(store(), Eintragsart::mail, konto(), id, heute));  // the server may have thrown it away
-      return vermerken(heute, anlage);
-    }));
-    return {};
+    const Antwort was{std::move(einladung), kommentar.value_or(""), static_cast<int>(antwort), senden};
+    return im_anlauf(base::to_json(was), [&] { return beantworten(id); });
   });
   if (beantwortet || beantwortet.error().grund() != base::Grund::weg) return beantwortet;
   const auto da = TRY(vom_anbieter(anbieter->fetch({zuletzt})));

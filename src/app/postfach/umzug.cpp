@@ -44,8 +44,11 @@ Result<std::string> Postfach::verlegen(const std::string& genannte, const std::s
   auto allein = zugang_.absprache->ordner(genannte);
   return am_eintrag(A::eintragsart, genannte, [&](const std::string& id) -> Result<std::string> {
     auto eintrag = TRY(A::eintrag(store(), konto(), id));
+    const std::string marke = umzugsmarke<T>(genannte);
     if (!eintrag)  // an earlier attempt may have moved it, and a listing tells where it is
-      return std::unexpected(nochmals ? ApiError::weg() : ApiError::ungueltig(A::fehlt(id)));
+      return std::unexpected(TRY(versuche(store(), konto(), marke)).empty()
+                                 ? ApiError::ungueltig(A::fehlt(id))
+                                 : ApiError::weg());
     if constexpr (std::same_as<T, Contact>) eintrag->collection = TRY(ordner_aufloesen(eintrag->collection));
     if (eintrag->collection == ziel) return id;
     if constexpr (auch_nur_hier<T>)
@@ -53,14 +56,15 @@ Result<std::string> Postfach::verlegen(const std::string& genannte, const std::s
         TRY(A::ablegen(store(), konto(), id, ziel));
         return id;
       }
-    const auto versuch = TRY(vormerken(store(), konto(), ziel, umzugsmarke<T>(genannte)));
+    if (!TRY(ordner_steht_hier<T>(store(), konto(), ziel)))
+      return std::unexpected(ApiError::anbieter(Error::not_found(std::string(A::ordnerart) + " " + ziel)));
+    const auto versuch = TRY(vormerken(store(), konto(), ziel, marke));
     const bool nochmal = std::ranges::count(versuch.inhalte, ziel) > 0;
     // Another device may have moved it since, from there or from where it was.
-    if (nochmal && !nochmals && id != genannte) {
-      TRY(versuch_beenden(store(), versuch.anlage.marke));
+    if (nochmal && id != genannte && !tamrek_store::noch_ohne_kennung(genannte)) {
+      TRY(versuch_beenden(store(), marke));
       return std::unexpected(ApiError::ungueltig(std::string(tamrek_core::vielleicht_getan)));
     }
-    if (nochmal) TRY(weg_ist_weg(unberuehrt(*TRY(backend()), *eintrag)));
     const Fundort ort = TRY(umziehen(*eintrag, ziel, versuch.anlage));
     if (ort.folder == ziel || nochmal) return ort.id;
     allein.reset();  // an earlier attempt led elsewhere

@@ -10,18 +10,17 @@ namespace {
 using std::string;
 using tamrek_app::Postfach;
 
-tamrek_app::Result<string> aufgabe_merken(AppState& state, const Rufer& rufer,
-                                          tamrek_app::AufgabeEingabe eingabe, Kontowahl konto) {
+tamrek_app::Result<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe,
+                                          Kontowahl konto) {
   if (base::blank(eingabe.titel))
     return std::unexpected(
         tamrek_app::ApiError::ungueltig("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden."));
-  return TRY(postfach_fuer(state, rufer, konto)).aufgabe_speichern(eingabe);
+  return TRY(state.postfaecher->oeffnen(konto)).aufgabe_speichern(eingabe);
 }
 
-Result<string> notiz_merken(AppState& state, const Rufer& rufer, tamrek_app::NotizEingabe eingabe,
-                            Kontowahl konto) {
+Result<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
   if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
-  return TRY(TRY(postfach_fuer(state, rufer, konto)).notiz_speichern(eingabe, now_ms()));
+  return TRY(TRY(state.postfaecher->oeffnen(konto)).notiz_speichern(eingabe, now_ms()));
 }
 
 constexpr std::string_view beim_anlegen = "Das Anlegen brach ab: ", beim_loeschen = "Das Loeschen brach ab: ",

@@ -1,7 +1,6 @@
 #include "shell/eintraege/einladung.h"
 #include "app/leser/aenderungen.h"
 
-#include <algorithm>
 #include <future>
 #include <map>
 #include <mutex>
@@ -24,9 +23,7 @@ tamrek_app::Result<void> wegwerfen(tamrek_store::Store& store, const std::string
                                    const std::string& nachricht) {
   const auto zeile = TRY(message_row(store, konto, TRY(heutige_kennung(store, konto, nachricht))));
   if (!zeile) return {};  // on its way there
-  const auto ordner = TRY(mail_folders(store, konto));
-  const auto hier = std::ranges::find(ordner, zeile->folder, &tamrek_core::Folder::id);
-  if (hier != ordner.end() && hier->role == tamrek_core::FolderRole::trash) return {};
+  if (im_papierkorb(TRY(mail_folders(store, konto)), zeile->folder)) return {};
   TRY(tamrek_app::loeschen(store, konto, zeile->id, now_ms()));
   return {};
 }

@@ -95,7 +95,7 @@
 //                 about the same entry are carried out one after the other, see bestellungen.h. Such a
 //                 command may run again after it has done its work, when an answer was lost or a kill came
 //                 between. So its arguments name the outcome ("at 11:00") and never the way there ("an hour
-//                 later"), and repeated it changes nothing more, nor what others did since (Rufer::nochmals)
+//                 later"), and repeated it changes nothing more, nor what others did since (core/anlauf.h)
 //   .fuer_sich()  runs beside the others, but its own calls one after the other: the last one counts
 // None runs on the window's thread. A body that throws is answered with the text of abriss() and the cause.
 

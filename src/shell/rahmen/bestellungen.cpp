@@ -7,7 +7,6 @@
 #include "base/grund.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
-#include "base/zeit.h"
 #include "shell/rahmen/angefangenes.h"
 #include "store/kennungen.h"
 
@@ -87,8 +86,6 @@ void Bestellungen::wiederaufnehmen(
       ablage_.merken(blatt.name, "", "", 0);
       continue;
     }
-    // Earlier builds noted that an attempt had begun, but not when.
-    if (!alte->seit && aus_json(blatt.wert)["begonnen"] == base::Json(true)) alte->seit = 0;
     auto& wartende = reihe_fuer(*stand, alte->argumente)->bestellungen;
     alte->blatt = blatt.name;
     wartende.push_back(std::move(*alte));
@@ -126,19 +123,16 @@ bool Bestellungen::abarbeiten(Reihe& reihe) {
 
 bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Bestellung& erste = reihe.bestellungen.front();  // only this thread takes or changes it
-  const auto nochmals = erste.seit;
-  if (!nochmals) beginn_vermerken(erste, now_ms());
   ablage_.sichern(erste.blatt);
   // Most orders name the entry by its id alone, and afterwards it may be gone.
   std::string was = erste.argumente["titel"].text_or(erste.argumente["name"].text_or());
   if (was.empty()) was = umfeld_.titel(reihe.konto, eintrag(erste.argumente));
   const auto beginn = uhr::now();
-  Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), nochmals);
+  Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write());
   // The server may have done it, and its answer got lost. Asked again, it tells, and nothing is done twice.
   // Whoever has waited for a silent one hears of that now.
   if (!antwort.gelungen && base::ungewiss(antwort.grund) && uhr::now() - beginn < geduld)
-    if (auto zweite = umfeld_.ausfuehren(erste.befehl, erste.argumente.write(), erste.seit);
-        !voruebergehend(zweite))
+    if (auto zweite = umfeld_.ausfuehren(erste.befehl, erste.argumente.write()); !voruebergehend(zweite))
       antwort = std::move(zweite);
   // Before the order: after a kill in between, what is saved would be offered as if it weren't.
   if (antwort.gelungen) ablage_.vergessen(erste.getippt);
@@ -153,7 +147,6 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   const bool getippt =
       ungehoert && !antwort.gelungen && ablage_.beklagen(formular, klage, erste.argumente["vorher"]);
   const bool wartet = ungehoert && voruebergehend(antwort) && !getippt;
-  if (wartet && !nochmals && !base::ungewiss(antwort.grund)) beginn_vermerken(erste, std::nullopt);
   std::list<Bestellung> erledigt;
   {
     const auto stand = stand_.lock_trotzdem();
@@ -186,13 +179,6 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   if (wartet) return false;
   if (ungehoert && !antwort.gelungen) umfeld_.klagen(was, klage, getippt);
   return true;
-}
-
-// On its sheet, too: an order that has only waited for a connection isn't a repetition, also after a new
-// start.
-void Bestellungen::beginn_vermerken(Bestellung& bestellung, std::optional<int64_t> seit) {
-  if (std::exchange(bestellung.seit, seit) != seit)
-    ablage_.merken(bestellung.blatt, base::to_json(bestellung), "", 0);
 }
 
 // The sheets of those orders whose pages can still hear of them. A window is asked for without the lock.

@@ -28,10 +28,7 @@ class Angefangenes;
 class Bestellungen {
 public:
   struct Umfeld {
-    // `nochmals`: since when it may have been done, by an earlier run or without an answer.
-    std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente,
-                                 std::optional<int64_t> nochmals)>
-        ausfuehren;
+    std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente)> ausfuehren;
     std::function<std::string(const std::string& konto, const std::string& id)> heute;  // store/kennungen.h
     std::function<std::string(const std::string& konto, const std::string& id)> titel;  // "" when it is gone
     std::function<void()> getan;  // something has changed
@@ -63,9 +60,7 @@ private:
     std::vector<std::string> getippt;  // the prints of the sheets that it was typed on
     std::string blatt = {};            // on which it is kept itself
     std::vector<Besteller> besteller = {};
-    std::optional<int64_t> seit = {};  // when an attempt began that was killed, or got no answer
-    FIELDS(befehl, argumente, getippt, seit)
-    DEFAULTED(seit)
+    FIELDS(befehl, argumente, getippt)
   };
   struct Reihe {            // about one entry
     std::string konto, id;  // by which it was ordered first
@@ -80,7 +75,6 @@ private:
   std::shared_ptr<Reihe> reihe_fuer(Stand& stand, const base::Json& argumente);
   bool abarbeiten(Reihe& reihe);
   bool erste_ausfuehren(Reihe& reihe);
-  void beginn_vermerken(Bestellung& bestellung, std::optional<int64_t> seit);
   std::set<std::string> gehoerte(const Reihe& reihe);
   bool nachholen();
 

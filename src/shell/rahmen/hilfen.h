@@ -35,19 +35,11 @@ auto konto_zuletzt(R (*lesen)(tamrek_store::Store&, const Kontowahl&, P...)) {
   };
 }
 
-// For what changes an entry: the order may come once more.
-inline tamrek_app::Result<tamrek_app::Postfach> postfach_fuer(AppState& state, const Rufer& rufer,
-                                                              const Kontowahl& konto) {
-  auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  postfach.nochmals = rufer.nochmals;
-  return postfach;
-}
-
 // The body for an operation of Postfach; the account is the last of the command's arguments.
 template <class R, class... P>
 auto am_postfach(R (tamrek_app::Postfach::*operation)(P...)) {
-  return [operation](AppState& state, const Rufer& rufer, P... argumente, Kontowahl konto) -> R {
-    return (TRY(postfach_fuer(state, rufer, konto)).*operation)(argumente...);
+  return [operation](AppState& state, P... argumente, Kontowahl konto) -> R {
+    return (TRY(state.postfaecher->oeffnen(konto)).*operation)(argumente...);
   };
 }
 
@@ -70,9 +62,8 @@ tamrek_app::Result<T> listen_neu(AppState& state, tamrek_app::Result<T> ergebnis
 // As am_postfach(), for changes after which the lists are read again.
 template <class R, class... P>
 auto postfach_aendern(R (tamrek_app::Postfach::*operation)(P...)) {
-  return [rufen = am_postfach(operation)](AppState& state, const Rufer& rufer, P... argumente,
-                                          Kontowahl konto) -> R {
-    return listen_neu(state, rufen(state, rufer, argumente..., konto));
+  return [rufen = am_postfach(operation)](AppState& state, P... argumente, Kontowahl konto) -> R {
+    return listen_neu(state, rufen(state, argumente..., konto));
   };
 }
 

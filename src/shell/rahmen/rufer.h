@@ -24,8 +24,6 @@ struct Rufer {
   std::string kennung = {};                    // the window's label, the plugin's id
   std::vector<tamrek_app::Recht> rechte = {};  // a person needs none
   std::vector<std::string> ohne_frage = {};    // tools that the user lets an agent use without asking
-  // Since when it is an order that may have been carried out already; see bestellungen.h.
-  std::optional<int64_t> nochmals = {};
 
   static Rufer am_fenster(std::string label) { return {Ruferart::mensch, std::move(label)}; }
   bool ist_hauptfenster() const { return art == Ruferart::mensch && kennung == fenster::hauptfenster; }

@@ -36,12 +36,11 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
       *state->angefangenes, pool,
       Bestellungen::Umfeld{
           .ausfuehren =
-              [this](const std::string& name, const std::string& argumente, std::optional<int64_t> nochmals) {
+              [this](const std::string& name, const std::string& argumente) {
                 Leitung niemand;
-                Rufer rufer = Rufer::am_fenster(std::string(fenster::hauptfenster));
-                rufer.nochmals = nochmals;
                 const Befehl& befehl = *nach_name_.at(name);
-                auto antwort = ausfuehren(befehl, argumente, rufer, niemand);
+                auto antwort = ausfuehren(befehl, argumente,
+                                          Rufer::am_fenster(std::string(fenster::hauptfenster)), niemand);
                 vermerken(befehl.name, antwort);
                 return antwort;
               },
