@@ -43,6 +43,7 @@ struct Entscheidung {
     neu
   } art = Art::nein;  // neu: the time for a yes is over, he wants to see it again
   std::optional<int64_t> nummer;
+  bool nur_zahl = false;  // "Ja, 3" may answer another question
 };
 
 std::optional<int64_t> ganze_zahl(std::string_view text) {
@@ -91,14 +92,18 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
     if (!zahl || *zahl < 1) return std::nullopt;
     ergebnis.nummer = zahl;
     worte.erase(stelle, stelle + 2);
+  } else if (worte.size() > 1 && ganze_zahl(worte.back()).value_or(0) > 0) {
+    ergebnis.nummer = ganze_zahl(worte.back());
+    ergebnis.nur_zahl = true;
+    worte.pop_back();
   }
   const std::string rest = base::join(worte, " ");
   using enum Entscheidung::Art;
   if (std::ranges::find(ja_worte, rest) != ja_worte.end())
     ergebnis.art = ja;
-  else if (ergebnis.nummer && rest == "neu vorbereiten")
+  else if (ergebnis.nummer && !ergebnis.nur_zahl && rest == "neu vorbereiten")
     ergebnis.art = neu;
-  else if (!verneint_nur(worte))
+  else if (ergebnis.nur_zahl || !verneint_nur(worte))
     return std::nullopt;
   return ergebnis;
 }
@@ -114,14 +119,14 @@ bool beginnt_mit(std::string_view text, std::initializer_list<std::string_view> 
 bool ruft_halt(std::string_view text) {
   return beginnt_mit(text, {"stopp", "stop", "halt", "abbrechen", "abbruch"});
 }
-
-}  // namespace
-
+// "Nein, morgen erst" and "Doch nicht": what is under way isn't meant any more.
 bool widerruft(std::string_view text) {
   const auto gelesen = entscheidung_lesen(text);
   return beginnt_mit(text, {"nein", "warte", "moment"}) ||
          (gelesen && gelesen->art == Entscheidung::Art::nein);
 }
+
+}  // namespace
 
 std::string ohne_zustimmungen(std::string antwort) {
   constexpr std::string_view anfang = "```vorschlaege", ende = "```";
@@ -184,6 +189,19 @@ Result<std::vector<Aktion>> Speicher::aktionen(int64_t gespraech, bool nebenher)
   return alle;
 }
 
+Result<std::vector<Aktion>> Speicher::geschriebenes(int64_t gespraech) {
+  std::vector<Aktion> alle;
+  for (Aktionszeile& jede : TRY(db_->all<Aktionszeile>(
+           "SELECT a.id,a.werkzeug,a.argumente,a.status,a.ergebnis,a.zeit FROM aktionen a JOIN arbeit b ON "
+           "b.id=a.arbeit WHERE a.gespraech=? AND a.argumente<>'{}' AND (a.status IN "
+           "('freigabe','abgelaufen') OR a.werkzeug IN ('mail.entwurf','mail.senden') AND a.status NOT IN "
+           "('abgelehnt','nicht_ausgefuehrt')) AND CASE WHEN json_valid(b.inhalt) THEN "
+           "coalesce(json_extract(b.inhalt,'$.bereinigt'),0)=0 END ORDER BY a.id DESC LIMIT 40",
+           gespraech)))
+    alle.push_back(std::move(jede).lesen());
+  return alle;
+}
+
 Result<std::vector<Frueheres>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug) {
   std::vector<Frueheres> alle;
   for (Getanes& jedes : TRY(db_->all<Getanes>(
@@ -229,8 +247,8 @@ Result<void> Speicher::freigabe_verschieben(int64_t aktion) {
   return {};
 }
 
-Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
-                                int64_t now) {
+Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente, int64_t now,
+                                const Json& zuvor) {
   return db_->transaction([&]() -> Result<bool> {
     // It may be doing the rest of its order. One that is through goes on with what is decided here.
     if (!TRY(db_->changed(
@@ -240,7 +258,8 @@ Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const
       return false;
     const int64_t id =
         TRY(eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::freigabe, now, laufzeit()));
-    const Aktion karte{id, std::string(werkzeug), argumente, Aktionsstand::freigabe, Json(), now};
+    Aktion karte{id, std::string(werkzeug), argumente, Aktionsstand::freigabe, Json(), now};
+    if (!zuvor.is_null()) karte.argumente.set(std::string(anders_als_zuvor), zuvor);
     TRY(sagen(arbeit, "freigabe", base::to_json(karte), now));
     return true;
   });
@@ -325,7 +344,8 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
   // What appeared while he wrote can't be what he answers, nor can a card whose end he hasn't come to.
   const bool ungesehen = letzte.back().id > gesehen;
   if (ungesehen && !ja) return Gemeint{};
-  const auto karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
+  const Json gezeigte = Json::parse(letzte.back().text).value_or(Json());
+  const auto karte = gezeigte["id"].int64();
   // Older ones that nobody can approve any more aren't meant.
   const auto offene = TRY(speicher.db().all<int64_t>(
       "SELECT id FROM aktionen WHERE gespraech=? AND (id=? AND status IN ('freigabe','abgelaufen') OR "
@@ -353,7 +373,19 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
     return Gemeint{.einwand =
                        "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren "
                        "Schaltflächen. Ich habe nichts freigegeben."};
+  // He may have the former one in mind.
+  if (ja && gezeigte["argumente"].find(anders_als_zuvor))
+    return Gemeint{.einwand =
+                       "Diese Vorschau sagt etwas anderes als die vor ihr. Bitte prüfe sie und "
+                       "entscheide sie mit ihren Schaltflächen oder mit „ja, " +
+                       std::to_string(*karte) + "“. Ich habe nichts freigegeben."};
   return Gemeint{.karte = karte};
+}
+
+Result<bool> wartet_auf_ja(Speicher& speicher, int64_t gespraech, int64_t karte) {
+  return TRY(speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM aktionen WHERE id=? AND gespraech=? AND status='freigabe')", karte,
+      gespraech));
 }
 
 }  // namespace
@@ -363,7 +395,9 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
-    const auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
+    auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
+    if (gelesen && gelesen->nur_zahl && !TRY(wartet_auf_ja(*this, gespraech, *gelesen->nummer)))
+      gelesen.reset();
     const Entscheidung::Art art = gelesen.value_or(Entscheidung()).art;
     const bool ja = art == Entscheidung::Art::ja;
     Gemeint gemeint{.karte = gelesen ? gelesen->nummer : std::nullopt};

@@ -157,8 +157,10 @@ public:
   // One that begins without asking.
   Result<int64_t> aktion_beginnen(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
                                   int64_t now);
-  // Shows the call to the user. False when the job was stopped meanwhile.
-  Result<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente, int64_t now);
+  // Shows the call to the user. False when the job was stopped meanwhile. `zuvor`: what the card in whose
+  // place it comes said otherwise.
+  Result<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente, int64_t now,
+                        const base::Json& zuvor = {});
   // The newest card of the job, when it came after the one of whose outcome the model has `gehoert`.
   Result<std::optional<Aktion>> karte(int64_t arbeit, int64_t gehoert);
   // The job has nothing else to do. It goes on at once when its card is decided by now.
@@ -172,6 +174,8 @@ public:
 
   // The newest 100 of this conversation; `nebenher`: also what the work on the side has done.
   Result<std::vector<Aktion>> aktionen(int64_t gespraech, bool nebenher = false);
+  // The newest ones of this conversation that have written a letter, whether it has gone, or wait for a yes.
+  Result<std::vector<Aktion>> geschriebenes(int64_t gespraech);
   // What this tool has done for the same order, whatever became of it: for the job, and where nobody has
   // asked for that, also for others that follow the lasting orders.
   Result<std::vector<Frueheres>> bisher(int64_t arbeit, std::string_view werkzeug);

@@ -43,6 +43,14 @@ Result<bool> ist_entwurf(Store& store, std::string_view account, std::string_vie
   return nur_hier(id) || !TRY(heutige_fassung(store, account, id)).empty();
 }
 
+Result<std::optional<ItemId>> gesendete_kopie(Store& store, std::string_view account, std::string_view marke,
+                                              int64_t gesendet) {
+  constexpr int64_t uhren_gehen_anders = 86'400'000;
+  return store.db().first<ItemId>(
+      "SELECT id FROM messages WHERE account = ?1 AND received_at >= ?3 AND internet_id = ?2 LIMIT 1",
+      account, tamrek_core::internet_id_der_post(marke), gesendet - uhren_gehen_anders);
+}
+
 Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,
                               std::string_view fassung, std::string_view nach, int64_t now) {
   auto auftrag = NeuerAuftrag::aus("ersetzt-" + std::string(nach), AccountId(account),

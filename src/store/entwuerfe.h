@@ -29,6 +29,10 @@ Result<std::string> heutige_fassung(Store& store, std::string_view account, std:
 // Other programs file letters among the drafts, too.
 Result<bool> ist_entwurf(Store& store, std::string_view account, std::string_view id);
 
+// What lies here of a letter, by the mark of the job that has sent it.
+Result<std::optional<ItemId>> gesendete_kopie(Store& store, std::string_view account, std::string_view marke,
+                                              int64_t gesendet);
+
 // Hides the draft and queues the job that takes it away once the job `nach` is through, unless it has another
 // version by then. For a transaction.
 Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,

@@ -425,21 +425,15 @@ TEST_F(Protokoll, ACorrectionTakesTheOldCardBack) {
   modell->ruft("kalender.anlegen", {{"titel", "Rückruf"}, {"beginnMs", now_ms() - stunde}});
   auftrag("Erinnere mich um zwei an den Rückruf");
   EXPECT_EQ(aktionen(), "kalender.anlegen freigabe") << "that is over";
-  modell->ruft("kalender.anlegen", {{"titel", "Rückruf"}, {"beginnMs", now_ms() + stunde}});
+  modell->aendert("kalender.anlegen", {{"beginnMs", now_ms() + stunde}});
   modell->sagt("Ich erinnere dich.");
   auftrag("Nein, um vier");
   geht_nicht_mehr("kalender.anlegen nicht_ausgefuehrt, kalender.anlegen erledigt");
 
   hier = OK(speicher.gespraech_neu("Briefe", now_ms()));
-  const auto brief = [&](const char* werkzeug, Json ersetzt) {
-    modell->ruft(werkzeug, {{"an", "eva@hafen.example"},
-                            {"betreff", "Absage"},
-                            {"text", "Nein danke."},
-                            {"ersetzt", std::move(ersetzt)}});
-  };
-  brief("mail.senden", Json());
+  modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Absage"}, {"text", "Nein danke."}});
   auftrag("Sag Eva ab");
-  brief("mail.entwurf", OK(speicher.aktionen(hier)).front().id);
+  modell->aendert("mail.entwurf");
   modell->sagt("Der Entwurf liegt bereit.");
   auftrag("Lieber nur als Entwurf");
   geht_nicht_mehr("mail.senden nicht_ausgefuehrt, mail.entwurf erledigt");
@@ -510,8 +504,8 @@ TEST_F(Protokoll, OneOrderMakesOneEntry) {
   modell->ruft("aufgaben.speichern", {{"titel", "Miete"}, {"faelligMs", "2031-01-31"}});
   modell->sagt("Angelegt, bis Ende Januar.");
   EXPECT_EQ(auftrag("Neue Aufgabe: Miete, bis Ende Januar"), "");
-  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“, - aufgaben.speichern „Miete“") << "it has no date";
-  EXPECT_THAT(OK(speicher.verlauf(hier, 100)).back().text, HasSubstr("nicht mit allen Angaben"));
+  EXPECT_EQ(gezeigt(), "+ aufgaben.speichern „Miete“");
+  EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("Was an ihr noch fehlt"));
   EXPECT_EQ(aufgaben().size(), 2u);
 }
 

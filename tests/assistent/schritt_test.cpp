@@ -289,8 +289,10 @@ TEST_F(Assistent, DeletesOnlyWhatTheCardNamed) {
   EXPECT_EQ(box.count("notes"), 1u);
   EXPECT_EQ(aktionen(), "notizen.entfernen nicht_ausgefuehrt, notizen.entfernen freigabe");
   EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraEintrag"], Json("Vorstandssitzung"));
-  modell->sagt("Gelöscht.");
   EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(box.count("notes"), 1u) << "he may not have seen that it is another one";
+  modell->sagt("Gelöscht.");
+  EXPECT_EQ(auftrag("ja, 2"), "");
   EXPECT_EQ(box.count("notes"), 0u);
 
   const std::string weg = OK(postfach().notiz_speichern({.titel = "Weg", .text = "x"}, now_ms()));
@@ -781,7 +783,7 @@ TEST_F(Assistent, NewsAboutAppointmentsIsNotWorkedOnTwice) {
   // Then the first one asks, and the other goes on alone.
   for (int i = 0; i < 2; ++i)
     modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
-  modell->ruft("aufgaben.speichern", {{"titel", "Termin vorbereiten"}, {"konto", anna}, {"quelle", termin}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Vorbereiten"}, {"konto", anna}, {"quelle", termin}});
   modell->sagt("");
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "aufgaben.speichern erledigt, mail.senden freigabe");

@@ -67,80 +67,59 @@ TEST_F(Umfang, AllOfALongListIsWorkedThrough) {
 
 // Whether it is another appointment or the same at another time only the model knows.
 TEST_F(Umfang, TheSameForTuesdayIsAnotherCard) {
-  const auto einladen = [&](const char* text, int64_t beginn, bool berichtigt = false) {
-    const Json aufruf =
-        Json::object({{"titel", "Abstimmung"}, {"beginnMs", beginn}, {"teilnehmer", "eva@hafen.example"}});
-    modell->waehrenddessen = [&, erster = true]() mutable {
-      if (!std::exchange(erster, false) && !ergebnis()["fehler"].is_null()) {
-        Json noch_einmal = aufruf;
-        if (berichtigt) noch_einmal.set("ersetzt", OK(speicher.aktionen(hier)).front().id);
-        modell->antwortet(Drehbuch::schritt("", "kalender.anlegen", noch_einmal).write());
-      }
-    };
-    modell->antwortet(Drehbuch::schritt("", "kalender.anlegen", aufruf).write());
-    EXPECT_EQ(auftrag(text), "");
-    return aktionen();
+  const auto einladen = [&](int64_t beginn) {
+    modell->ruft("kalender.anlegen",
+                 {{"titel", "Abstimmung"}, {"beginnMs", beginn}, {"teilnehmer", "eva@hafen.example"}});
   };
-  einladen("Lade Eva für Montag um neun ein", morgen());
-  EXPECT_EQ(einladen("… und das gleiche für Dienstag", morgen() + 24 * stunde),
-            "kalender.anlegen freigabe, kalender.anlegen freigabe");
-  EXPECT_EQ(einladen("Nein, Mittwoch", morgen() + 48 * stunde),
-            "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
-  EXPECT_EQ(
-      einladen("Doch um elf", morgen() + 50 * stunde, /*berichtigt=*/true),
-      "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, "
-      "kalender.anlegen freigabe");
-
-  // A no is about the last one, however many come in its place.
-  modell->waehrenddessen = {};
-  for (const int tage : {3, 4})
-    modell->ruft("kalender.anlegen", {{"titel", "Abstimmung"},
-                                      {"beginnMs", morgen() + tage * 24 * stunde},
-                                      {"teilnehmer", "eva@hafen.example"}});
-  EXPECT_EQ(auftrag("Nein, Donnerstag und Freitag"), "");
-  OK(speicher.entscheiden(hier, OK(speicher.aktionen(hier)).front().id, /*ja=*/true, now_ms()));
-  EXPECT_EQ(arbeiten(), "");
+  einladen(morgen());
+  auftrag("Lade Eva für Montag um neun ein");
+  einladen(morgen() + 24 * stunde);
+  auftrag("… und das gleiche für Dienstag");
+  EXPECT_EQ(aktionen(), "kalender.anlegen freigabe, kalender.anlegen freigabe");
+  modell->aendert("kalender.anlegen", {{"beginnMs", morgen() + 48 * stunde}});
+  auftrag("Nein, Mittwoch");
   EXPECT_EQ(aktionen(),
-            "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen "
-            "nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen erledigt, "
-            "kalender.anlegen freigabe");
+            "kalender.anlegen freigabe, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
 }
 
 // Else the user would invite twice with two yeses.
 TEST_F(Umfang, ACardIsReplacedHoweverItsNumberIsWritten) {
-  const auto einladen = [&](const char* text, const Json& ersetzt) {
-    return nach("Lade Eva ein. Schreib dazu, was sie mitbringt", "kalender.anlegen",
-                {{"titel", "Abstimmung"},
-                 {"beginnMs", morgen()},
-                 {"teilnehmer", "eva@hafen.example"},
-                 {"text", text},
-                 {"ersetzt", ersetzt}});
+  modell->ruft("kalender.anlegen", {{"titel", "Abstimmung"},
+                                    {"beginnMs", morgen()},
+                                    {"teilnehmer", "eva@hafen.example"},
+                                    {"text", "Zahlen"}});
+  auftrag("Lade Eva ein. Schreib dazu, was sie mitbringt");
+  const auto anders = [&](const char* text, const std::function<Json(const std::string&)>& nummer) {
+    modell->liest([=](const Json& anfrage) {
+      const std::string ihre = std::to_string(*Drehbuch::geschriebenes(anfrage)["nummer"].int64());
+      return Drehbuch::schritt("", "kalender.anlegen",
+                               Json::object({{"text", text}, {"ersetzt", nummer(ihre)}}));
+    });
+    auftrag(text);
   };
-  einladen("Zahlen", Json());
-  const auto nummer = [&] { return std::to_string(*Json::parse(letzte("freigabe")).value()["id"].int64()); };
-  einladen("Zahlen und Pläne", "Freigabe " + nummer());
+  anders("Zahlen und Pläne", [](const std::string& nummer) { return Json("Freigabe " + nummer); });
+  anders("Nur Pläne", [](const std::string& nummer) { return Json::list({nummer}); });
   EXPECT_EQ(
-      einladen("Nur Pläne", Json::list({nummer()})),
+      aktionen(),
       "kalender.anlegen nicht_ausgefuehrt, kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
 }
 
-// A model may name a draft there, and its id has digits, too.
-TEST(Karten, AreNamedByTheirNumber) {
-  const auto genannte = [](const Json& wie) { return genannte_karte(Json::object({{"ersetzt", wie}})); };
+// A draft's id has digits, too.
+TEST(Nummern, AreReadHoweverTheyAreWritten) {
   for (const Json& wie : {Json(13), Json("13"), Json("Freigabe 13."), Json::list({"#13"})})
-    EXPECT_EQ(genannte(wie), 13) << wie.write();
+    EXPECT_EQ(genannte_nummer(wie), 13) << wie.write();
   for (const char* wie : {"qd-entwurf-13f2", "AAMkADk13=", "Termin", ""})
-    EXPECT_EQ(genannte(wie), std::nullopt) << wie;
+    EXPECT_EQ(genannte_nummer(wie), std::nullopt) << wie;
 }
 
-// It has gone, and the model writes it once more. Two that the user wants are two.
+// It has gone, and the model calls once more. Two that the user wants are two.
 TEST_F(Umfang, ALetterLeavesOnceForAnOrder) {
   const auto schreiben = [&](const char* text) {
     modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Termin"}, {"text", text}});
   };
   schreiben("Hallo Eva,\nMontag um 10 Uhr passt.");
   auftrag("Sag Eva, dass Montag um zehn passt, und frag sie nach Dienstag um elf");
-  schreiben("Liebe Eva, Montag um 10 Uhr passt mir gut. Viele Grüße");
+  schreiben("Hallo Eva,\nMontag um 10 Uhr passt.");
   schreiben("Liebe Eva, geht auch Dienstag um 11 Uhr?");
   EXPECT_EQ(auftrag("ja"), "");
   EXPECT_THAT(Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"].write(),
@@ -158,43 +137,31 @@ TEST_F(Umfang, TwoPeopleGetTwoAnswersToOneMessage) {
   EXPECT_EQ(aktionen(), "mail.senden erledigt, mail.senden freigabe");
 }
 
-// Models call again for what is done, and call it something else. Only they know whether it is another entry.
-TEST_F(Umfang, TheSameInOtherWordsIsMadeOnce) {
+// Models call again for what is done. Whether something else is meant only they know.
+TEST_F(Umfang, TheVerySameIsMadeOnce) {
   const std::string rechnung = mail("eva@hafen.example", "Rechnung", "Bitte bis Monatsende.");
-  const auto zweimal = [&](const char* werkzeug, const std::vector<Json>& aufrufe,
-                           const char* text = "Leg das an") {
+  const auto alle = [&](const char* werkzeug, const std::vector<Json>& aufrufe) {
     hier = OK(speicher.gespraech_neu("Neu", now_ms()));
     for (const Json& jeder : aufrufe) modell->antwortet(Drehbuch::schritt("", werkzeug, jeder).write());
     modell->sagt("Gut.");
-    EXPECT_EQ(auftrag(text), "");
+    EXPECT_EQ(auftrag("Leg das an"), "");
     modell->verstummt();
-    EXPECT_EQ(letzte("assistent"), "Gut.");
     return OK(speicher.aktionen(hier)).size();
   };
   const auto aufgabe = [&](const char* titel) {
     return Json::object({{"titel", titel}, {"quelle", rechnung}});
   };
-  EXPECT_EQ(zweimal("aufgaben.speichern", {aufgabe("Rechnung bezahlen"), aufgabe("Zahlung der Rechnung")}),
-            1u);
-  EXPECT_THAT(letzte("aktion"), HasSubstr("Angelegt ist dazu schon „Rechnung bezahlen“"))
-      << "should it be another";
-  EXPECT_EQ(zweimal("aufgaben.speichern", {aufgabe("Prüfen"), aufgabe("Zahlen"), aufgabe("Zahlen")}), 2u);
-  EXPECT_EQ(
-      zweimal("aufgaben.speichern", {Json::object({{"titel", "Milch"}}), Json::object({{"titel", "Brot"}})}),
-      2u);
+  EXPECT_EQ(alle("aufgaben.speichern", {aufgabe("Prüfen"), aufgabe("Zahlen"), aufgabe("Zahlen")}), 2u);
   const auto termin = [&](const char* titel, int64_t beginn) {
     return Json::object({{"titel", titel}, {"beginnMs", beginn}});
   };
-  EXPECT_EQ(
-      zweimal("kalender.erinnern", {termin("Anruf bei Eva", morgen()), termin("Eva anrufen", morgen())}), 1u);
-  EXPECT_EQ(zweimal("kalender.erinnern", {termin("Gießen", morgen()), termin("Post", morgen())},
-                    "Erinnere mich ans Gießen und an die Post"),
+  EXPECT_EQ(alle("kalender.erinnern",
+                 {termin("Gießen", morgen()), termin("Post", morgen()), termin("Post", morgen())}),
             2u);
-  EXPECT_EQ(zweimal("kalender.anlegen", {termin("Runde", morgen()), termin("Runde", morgen() + stunde)}), 2u);
-  const auto antwort = [&](const char* text) {
-    return Json::object({{"betreff", "AW: Rechnung"}, {"text", text}, {"antwortAuf", rechnung}});
-  };
-  EXPECT_EQ(zweimal("mail.entwurf", {antwort("Machen wir."), antwort("Das machen wir gern.")}), 1u);
+  EXPECT_EQ(alle("kalender.anlegen", {termin("Runde", morgen()), termin("Runde", morgen() + stunde)}), 2u);
+  const Json antwort =
+      Json::object({{"betreff", "AW: Rechnung"}, {"text", "Machen wir."}, {"antwortAuf", rechnung}});
+  EXPECT_EQ(alle("mail.entwurf", {antwort, antwort}), 1u);
 }
 
 // 0 and false are what models write where they mean nothing.
@@ -246,60 +213,6 @@ TEST_F(Umfang, ACardSaysThatSuchALetterHasGoneAlready) {
   EXPECT_EQ(schreiben("Schreib Eva, dass ich später komme"), Json());
   ja();
   EXPECT_EQ(schreiben("Schick das ab"), Json(true));
-}
-
-TEST_F(Umfang, ARewordedDraftTakesThePlaceOfTheOneBefore) {
-  std::string entwurf;  // that the model takes for the one before
-  const auto entwerfen = [&](const char* auftrag, const char* betreff, const char* text) {
-    const Json aufruf = Json::object({{"betreff", betreff}, {"text", text}});
-    const auto schreiben = [&](Json argumente) {
-      if (!entwurf.empty()) argumente.set("ersetzt", entwurf);
-      modell->antwortet(Drehbuch::schritt("", "mail.entwurf", argumente).write());
-    };
-    schreiben(aufruf);
-    modell->waehrenddessen = [&, erster = true]() mutable {
-      if (std::exchange(erster, false)) return;
-      if (ergebnis()["fehler"].is_null()) return modell->sagt("Gut.");
-      schreiben(Json(aufruf).set("text", text + std::string(" Viele Grüße")));  // never the same twice
-    };
-    EXPECT_EQ(this->auftrag(auftrag), "");
-    modell->waehrenddessen = {};
-    EXPECT_TRUE(bald([&] { return OK(postausgang(leser())).empty(); }));
-    OK(sync_now(api, now_ms()));
-    const std::string neuer = ergebnis()["entwurf"].text_or();
-    return std::pair(box.count("drafts"), neuer);
-  };
-  const auto danke =
-      entwerfen("Entwirf ein Dankeschön für die Kantine", "Danke", "Danke für das gute Essen!");
-  EXPECT_EQ(danke.first, 1u);
-  const auto zweiter = entwerfen("Und eins für die Nachbarn", "Danke", "Danke für die Hilfe!");
-  EXPECT_EQ(zweiter.first, 2u) << "nothing of the first may be lost";
-  entwurf = danke.second;
-  const auto neuer =
-      entwerfen("Das für die Kantine bitte herzlicher", "Tausend Dank", "Ihr kocht so gut! Danke!");
-  EXPECT_EQ(neuer.first, 2u);
-  EXPECT_EQ(entwerfen("Kürzer", "Dank", "Danke euch!").first, 2u) << "the model names the first version";
-  entwurf = OK(heutige_kennung(leser().store(), anna, zweiter.second));  // as mail.lesen names it
-  const auto dritter = entwerfen("Herzlicher", "Vielen Dank", "Danke, ihr Lieben!");
-  EXPECT_EQ(dritter.first, 2u);
-  // What somebody else has written in it stays.
-  for (const server::Item& jeder : box.items("drafts")) box.rename(box.text(jeder), "Danke, von Hand");
-  OK(sync_now(api, now_ms()));
-  entwurf = dritter.second;
-  EXPECT_EQ(entwerfen("Kürzer", "Danke", "Danke!").first, 3u);
-}
-
-// A model that names the draft need not name the message that it answers.
-TEST_F(Umfang, AnAnswerIsWrittenAnew) {
-  const std::string frage = mail("eva@hafen.example", "Montag?", "Passt Montag um zehn?");
-  nach("Entwirf eine Antwort", "mail.entwurf",
-       {{"betreff", "AW: Montag?"}, {"text", "Liebe Eva, Montag passt mir gut."}, {"antwortAuf", frage}});
-  const Json entwurf = ergebnis()["entwurf"];
-  EXPECT_EQ(nach("Kürzer bitte", "mail.entwurf",
-                 {{"betreff", "AW: Montag?"}, {"text", "Passt."}, {"ersetzt", entwurf}}),
-            "mail.entwurf erledigt, mail.entwurf erledigt");
-  EXPECT_TRUE(bald([&] { return OK(postausgang(leser())).empty(); }));
-  EXPECT_EQ(box.count("drafts"), 1u);
 }
 
 // Off is what a model writes where it means nothing.
@@ -390,7 +303,7 @@ TEST_F(Umfang, TheTextOfAnAppointmentIsNotReplacedUnasked) {
   EXPECT_EQ(schreiben(Json()), "kalender.speichern freigabe");
   EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraBisher"]["text"],
             Json("Zimmer 3, nüchtern kommen"));
-  EXPECT_EQ(schreiben(true), "kalender.speichern nicht_ausgefuehrt, kalender.speichern erledigt");
+  EXPECT_EQ(schreiben(true), "kalender.speichern freigabe, kalender.speichern erledigt");
   EXPECT_THAT(OK(postfach().termin_holen(termin))->nachricht.value_or(""),
               testing::AllOf(HasSubstr("nüchtern kommen"), HasSubstr("Karte mitbringen")));
 }

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <set>
+#include <variant>
 
 #include "agent/provider.h"
 #include "app/abgleich.h"
@@ -26,6 +27,31 @@ public:
   void sagt(const std::string& antwort) { antwortet(schritt(antwort, "", Json::object()).write()); }
   void ruft(const std::string& werkzeug, std::initializer_list<Json::Member> argumente = {}) {
     antwortet(schritt("", werkzeug, Json::object(argumente)).write());
+  }
+  // Decides by what the request tells it. A further order is answered this way: a test that gave the model
+  // the ids, numbers and words of the one before would know what nobody has told it.
+  void liest(std::function<Json(const Json& anfrage)> entschluss) {
+    kommt_.emplace_back(std::move(entschluss));
+  }
+  // … and changes what it has written: the newest that has these words.
+  void aendert(const std::string& werkzeug, std::function<Json(const Json& bisher)> wie,
+               const std::string& worte = "") {
+    liest([=](const Json& anfrage) {
+      const Json eintrag = geschriebenes(anfrage, worte);
+      return schritt("", werkzeug, wie(eintrag["argumente"]).set("ersetzt", eintrag["nummer"]));
+    });
+  }
+  void aendert(const std::string& werkzeug, std::initializer_list<Json::Member> was = {},
+               const std::string& worte = "") {
+    aendert(
+        werkzeug, [neues = Json::object(was)](const Json&) { return neues; }, worte);
+  }
+  static Json geschriebenes(const Json& anfrage, const std::string& worte = "") {
+    const Json& alle = anfrage["geschriebenes"];
+    for (size_t i = 0; i < alle.size(); ++i)
+      if (alle.at(i).write().contains(worte)) return alle.at(i);
+    ADD_FAILURE() << "the model isn't told of it: " << worte << alle.write();
+    return Json();
   }
   // Several steps in one answer.
   void antwortet_mit(const std::vector<Json>& schritte) {
@@ -60,14 +86,18 @@ private:
     if (kommt_.empty()) return std::unexpected(tamrek_agent::LlmError::kein_endpunkt());
     auto naechste = std::move(kommt_.front());
     kommt_.pop_front();
-    return naechste;
+    if (const auto* entschluss = std::get_if<Entschluss>(&naechste))
+      return tamrek_agent::LlmAntwort{(*entschluss)(Json::parse(anfrage.user).value()).write(), {100, 10}};
+    return std::get<Antwort>(std::move(naechste));
   }
   static bool zeigt_karte(const tamrek_agent::JsonRequest& anfrage) {
     const Json auftrag = Json::parse(anfrage.user).value_or(Json()), &schritte = auftrag["arbeitsschritte"];
     return schritte.is_list() && schritte.size() > 1 &&
            schritte.at(schritte.size() - 2)["argumente"].find("freigabe");
   }
-  mutable std::deque<base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError>> kommt_;
+  using Entschluss = std::function<Json(const Json& anfrage)>;
+  using Antwort = base::Result<tamrek_agent::LlmAntwort, tamrek_agent::LlmError>;
+  mutable std::deque<std::variant<Antwort, Entschluss>> kommt_;
 };
 
 // The assistant with a mailbox on a simulated server, a step at a time.

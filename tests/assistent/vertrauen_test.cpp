@@ -96,41 +96,43 @@ TEST_F(Vertrauen, TheMemoryHoldsWhatTheUserHasSaidHimself) {
 
 // It would go out twice, once from each card.
 TEST_F(Vertrauen, AnOrderHasOneCardWhateverIsSaidAboutIt) {
-  const auto senden = [&](const char* text, Json mehr = Json::object()) {
-    mehr.set("an", Json::list({"bernd@kunde.example"})).set("betreff", "Termin").set("text", text);
-    modell->antwortet(
-        Json::object({{"antwort", ""}, {"werkzeug", "mail.senden"}, {"argumente", mehr.write()}}).write());
+  const auto senden = [&] {
+    modell->ruft("mail.senden",
+                 {{"an", "bernd@kunde.example"}, {"betreff", "Termin"}, {"text", "Dienstag passt."}});
   };
-  senden("Dienstag passt.");
+  senden();
   EXPECT_EQ(auftrag("Sag Bernd, dass Dienstag passt"), "");
   modell->sagt("Bitte gib sie mit der Schaltfläche frei.");
   EXPECT_EQ(auftrag("ok"), "");
-  EXPECT_THAT(modell->gefragt.back().user, AllOf(HasSubstr("offeneFreigaben"), HasSubstr("Dienstag passt.")));
   modell->sagt("Gesendet.");  // the last word is the model's, so this is no yes to the card
   EXPECT_EQ(auftrag("ja"), "");
   EXPECT_EQ(aktionen(), "mail.senden freigabe");
   EXPECT_THAT(letzte("aktion"), HasSubstr("nichts gesendet"));
 
-  senden("Dienstag passt.");  // a model that doesn't care
+  senden();  // a model that doesn't care
   modell->sagt("Sie liegt dir vor.");
   EXPECT_EQ(auftrag("ok"), "");
   EXPECT_EQ(aktionen(), "mail.senden freigabe");
-  senden("Mittwoch passt.");
+  modell->aendert("mail.senden", {{"text", "Mittwoch passt."}});
   EXPECT_EQ(auftrag("Nein, Mittwoch"), "");
-  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden freigabe");
-  modell->ruft("mail.senden", {{"an", Json::list({"eva@kunde.example"})},
-                               {"betreff", "Mittwoch"},
-                               {"text", "Mittwoch passt."},
-                               {"ersetzt", 2}});
+  modell->aendert("mail.senden", {{"an", "eva@kunde.example"}});
   EXPECT_EQ(auftrag("An Eva natürlich"), "");
   EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden nicht_ausgefuehrt, mail.senden freigabe");
   modell->sagt("Gesendet.");
-  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(auftrag("ja, 3"), "");
   ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
   EXPECT_EQ(site.sent().size(), 1u);
-  modell->sagt("Gern.");
-  EXPECT_EQ(auftrag("Danke"), "");
-  EXPECT_THAT(modell->gefragt.back().user, Not(HasSubstr("offeneFreigaben")));
+  EXPECT_THAT(site.sent()[0].recipients, testing::ElementsAre("eva@kunde.example"));
+}
+
+// A number may answer what the assistant has asked.
+TEST_F(Vertrauen, AYesWithANumberApprovesOnlyTheCardOfThatNumber) {
+  modell->ruft("mail.senden", {{"an", "eva@kunde.example"}, {"betreff", "x"}, {"text", "y"}});
+  auftrag("Schreib Eva");
+  modell->sagt("Dann drei.");
+  EXPECT_EQ(auftrag("Ja, 3"), "");
+  EXPECT_EQ(letzte(), "Dann drei.");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe");
 }
 
 // Words alone close no card, and the user hears that.
@@ -141,13 +143,16 @@ TEST_F(Vertrauen, ACardThatNobodyWantsAnyMoreGoesOrIsSaidToBeOpen) {
   EXPECT_EQ(auftrag("Nein warte, doch nicht"), "");
   EXPECT_EQ(aktionen(), "mail.senden freigabe");
   EXPECT_THAT(letzte("aktion"), HasSubstr("noch offen: eine Freigabe"));
-  modell->antwortet(R"({"antwort":"Gut.","werkzeug":"","argumente":"{\"ersetzt\":1}"})");
+  modell->liest([](const Json& anfrage) {
+    return Drehbuch::schritt("Gut.", "",
+                             Json::object({{"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
+  });
   EXPECT_EQ(auftrag("Ach, das klären wir am Telefon"), "");
   EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt");
   EXPECT_THAT(letzte("aktion"), Not(HasSubstr("offen")));
 }
 
-// "No, just file it": the card that would delete the mail is gone, whatever is said or clicked later.
+// "No, just flag it": the card that would delete the mail is gone, whatever is said or clicked later.
 TEST_F(Vertrauen, AnotherOrderAboutAnEntryTakesTheCardAway) {
   const std::string kennung = mail("bernd@kunde.example", "Angebot", "Anbei."),
                     andere = mail("eva@kunde.example", "Rechnung", "Anbei.");
@@ -157,30 +162,25 @@ TEST_F(Vertrauen, AnotherOrderAboutAnEntryTakesTheCardAway) {
   auftrag("Lösch das Angebot");
   ASSERT_EQ(aktionen(), "mail.entfernen freigabe, mail.entfernen freigabe");
   const int64_t karte = OK(speicher.aktionen(hier)).front().id;
-  modell->ruft("mail.markieren", {{"kennung", kennung}, {"markiert", true}});
+  modell->aendert("mail.markieren", {{"markiert", true}});
   modell->sagt("Markiert.");
   EXPECT_EQ(auftrag("Nein, nur markieren"), "");
   EXPECT_EQ(aktionen(), "mail.entfernen freigabe, mail.entfernen nicht_ausgefuehrt, mail.markieren erledigt");
+  EXPECT_TRUE(OK(message(leser(), anna, kennung))->isFlagged);
   EXPECT_FALSE(speicher.entscheiden(hier, karte, /*ja=*/true, now_ms()));
 }
 
 // A draft goes out once, whoever is to get it in the end.
 TEST_F(Vertrauen, ADraftThatIsToBeSentHasOneCard) {
-  const auto schreiben = [&](const char* werkzeug, const char* an, const Json& entwurf) {
-    modell->ruft(werkzeug, {{"an", Json::list({an})},
-                            {"betreff", "Plan"},
-                            {"text", "Anbei der Plan."},
-                            {"ausEntwurf", entwurf}});
-  };
-  schreiben("mail.entwurf", "bernd@kunde.example", Json());
+  modell->ruft("mail.entwurf",
+               {{"an", "bernd@kunde.example"}, {"betreff", "Plan"}, {"text", "Anbei der Plan."}});
   modell->sagt("Der Entwurf liegt bereit.");
   auftrag("Entwirf Bernd eine Mail zum Plan");
-  const Json entwurf = OK(speicher.aktionen(hier)).front().ergebnis["entwurf"];
   ASSERT_TRUE(bald([&] { return box.count("drafts") == 1; }));
   OK(sync_now(api, now_ms()));
-  schreiben("mail.senden", "bernd@kunde.example", entwurf);
+  modell->aendert("mail.senden");
   auftrag("Schick ihn ab");
-  schreiben("mail.senden", "eva@kunde.example", entwurf);
+  modell->aendert("mail.senden", {{"an", "eva@kunde.example"}});
   auftrag("Ach nee, an Eva");
   EXPECT_EQ(aktionen(), "mail.entwurf erledigt, mail.senden nicht_ausgefuehrt, mail.senden freigabe");
 }
@@ -370,40 +370,42 @@ TEST_F(Vertrauen, ADraftStaysInItsMailboxUntilItIsSent) {
   OK(ensure_account(api.store(), zweites, ""));
   OK(set_konto_wert(api.store(), zweites, "protokoll",
                     tamrek_core::Postfachart{tamrek_core::Postfachweg::ews, /*geteilt=*/true}.text()));
-  const auto entwerfen = [&](const char* konto, const char* text, const std::string& ersetzt) {
-    modell->ruft("mail.entwurf", {{"konto", konto},
-                                  {"an", Json::list({"x@kunde.example"})},
-                                  {"betreff", "Kette"},
-                                  {"text", text},
-                                  {"ersetzt", ersetzt}});
+  OK(OK(tamrek_store::Datenbank::open(daten.pfad / "tamrek.db"))
+         ->run("INSERT INTO folders(account,id,name,role) VALUES(?,'e','Entwürfe','drafts')", zweites));
+  const auto entwerfen = [&](const char* text) {
     modell->sagt("Liegt da.");
     EXPECT_EQ(auftrag(text), "");
     modell->verstummt();
     return OK(speicher.aktionen(hier)).at(0);
   };
+  const auto neuer = [&](const char* konto, const char* text) {
+    modell->ruft("mail.entwurf",
+                 {{"konto", konto}, {"an", "x@kunde.example"}, {"betreff", "Kette"}, {"text", text}});
+    return entwerfen(text);
+  };
   const auto ja = [&](int64_t karte) {
     modell->sagt("Liegt da.");
     OK(speicher.entscheiden(hier, karte, true, now_ms()));
     EXPECT_EQ(arbeiten(), "");
-    return OK(speicher.aktionen(hier)).at(0).ergebnis["entwurf"].text_or();
   };
-  const std::string erster = ja(entwerfen(zweites, "Die Kette kommt am Montag", "").id);
-  const int64_t karte = entwerfen("", "Kette kommt Montag", erster).id;
+  ja(neuer(zweites, "Die Kette kommt am Montag").id);
+  modell->aendert("mail.entwurf", {{"text", "Kette kommt Montag"}});
+  const int64_t karte = entwerfen("Kürzer").id;
   OK(speicher.db().run("UPDATE aktionen SET gefragt=gefragt-901000 WHERE id=?", karte));
   EXPECT_EQ(auftrag("Freigabe " + std::to_string(karte) + ": neu vorbereiten"), "");
   const Aktion neue = OK(speicher.aktionen(hier)).at(0);
   EXPECT_NE(neue.id, karte);
   EXPECT_EQ(neue.argumente["konto"], Json(zweites));
-  EXPECT_EQ(neue.argumente["_vemraErsetzt"], Json(erster)) << "there would be two of them";
+  EXPECT_TRUE(neue.argumente["_vemraEntwurf"].is_object()) << "there would be two of them";
 
   ja(neue.id);
 
   // Whatever the user looks at while he gives the order.
   OK(ensure_account(api.store(), "drittes@firma.example", ""));
-  const Json marke = entwerfen(anna, "Das Seil kommt am Dienstag", "").ergebnis["entwurf"];
+  neuer(anna, "Das Seil kommt am Dienstag");
   EXPECT_TRUE(bald([&] { return box.count("drafts") == 1; }));
   OK(sync_now(api, now_ms()));
-  modell->ruft("mail.senden", {{"an", ""}, {"betreff", ""}, {"text", ""}, {"ausEntwurf", marke}});
+  modell->aendert("mail.senden", {{"an", ""}, {"betreff", ""}, {"text", ""}});
   OK(speicher.annehmen({.text = "Schick das ab",
                         .gespraech = hier,
                         .gesehen = alles_gesehen,

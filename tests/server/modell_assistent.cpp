@@ -50,6 +50,22 @@ json refusal(const Job& job) {
       suggestions({"Zeig mir die neuesten Nachrichten"}));
 }
 
+// "Kürzer bitte", "eva@… in Kopie", "Schick sie ab": another version of what was written last.
+json change_letter(const Job& job) {
+  const json written = job.told.value("geschriebenes", json::array());
+  const bool shorter = job.wants("kürzer"), copied = job.wants("in kopie"),
+             send = job.wants("schicke? (ihn|sie|es|das) ab");
+  if (written.empty() || !(shorter || copied || send)) return nullptr;
+  if (job.rejected()) return answer("In Ordnung, es geht nichts hinaus.");
+  if (job.steps > 0) return answer("So steht es jetzt da.");
+  json change = {{"ersetzt", written[0]["nummer"]}};
+  const string text = value(written[0]["argumente"], "text");
+  if (shorter) change["text"] = text.substr(0, text.find('.') + 1);
+  if (copied) change["kopie"] = {found(job.order, R"(([\w.+-]+@[\w-]+(?:\.[\w-]+)+))")};
+  return call("Ich ändere, was ich geschrieben habe.", send ? "mail.senden" : value(written[0], "werkzeug"),
+              change);
+}
+
 json write_mail(const Job& job) {
   const json chosen = job.told.value("auswahl", json());
   if (!job.wants("schreib|antworte|entwirf|sende|schick|leite .*weiter")) return nullptr;
@@ -343,8 +359,8 @@ json assistant(const Question& question) {
   const Job job(question);
   if (job.waits()) return answer("");
   for (const auto road :
-       {background, refusal, itself, file_mail, write_mail, new_appointment, calendar, figures, attached,
-        company, people, notes, tidy_up, long_talk, chosen_mail, search_mail})
+       {background, refusal, itself, file_mail, change_letter, write_mail, new_appointment, calendar, figures,
+        attached, company, people, notes, tidy_up, long_talk, chosen_mail, search_mail})
     if (const json step = road(job); !step.is_null()) return described_first(question, step);
   return answer(
       "Guten Tag! Ich sehe in Mails, Termine, Aufgaben und Notizen und bereite vor, was du brauchst." +

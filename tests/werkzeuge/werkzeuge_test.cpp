@@ -256,17 +256,11 @@ TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
   const Ruf modell{.state = state, .agent = "Claudia"};
   const Json brief = Json::object(
       {{"an", "b@kunde.example"}, {"betreff", "AW: Plan"}, {"text", "Passt."}, {"ausEntwurf", entwurf}});
-  Json vergessen = brief, ohne = brief, mit = brief;
-  const auto abgelehnt = vorbereiten(modell, *finden("mail.senden"), vergessen);
-  ASSERT_FALSE(abgelehnt);
-  EXPECT_THAT(abgelehnt.error().text(), HasSubstr("Der Entwurf hat Anhänge: Plan.pdf"));
+  Json ohne = brief, mit = brief;
   ohne.set("anhaenge", Json::list());
   ASSERT_TRUE(vorbereiten(modell, *finden("mail.senden"), ohne));
   EXPECT_THAT(frage_text(*finden("mail.senden"), ohne), HasSubstr("ohne Plan.pdf"));
 
-  const std::string genannt = abgelehnt.error().text();  // as a model copies it
-  const size_t von = genannt.find('['), bis = genannt.find(']');
-  mit.set("anhaenge", Json::parse(genannt.substr(von, bis + 1 - von)).value());
   const auto bereit = vorbereiten(modell, *finden("mail.senden"), mit);
   ASSERT_TRUE(bereit) << bereit.error().text();
   const auto gesendet = ausfuehren(modell, *finden("mail.senden"), mit);

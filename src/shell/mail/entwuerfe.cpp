@@ -27,13 +27,29 @@ bool liegt_bei_entwuerfen(tamrek_app::Leser& leser, const std::string& konto, co
 
 }  // namespace
 
+tamrek_app::Result<tamrek_app::MessageDetailDto> hiesiger_entwurf(tamrek_app::Leser& leser,
+                                                                  const std::string& konto,
+                                                                  const std::string& genannter) {
+  const std::string id = TRY(heutige_kennung(leser.store(), konto, genannter));
+  TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
+  auto nachricht = TRY(message(leser, konto, id));
+  if (nachricht && !TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
+    return std::unexpected(
+        tamrek_app::ApiError::ungueltig("Diese Nachricht ist kein Entwurf mehr: Sie wurde schon gesendet."));
+  if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
+    return std::unexpected(tamrek_app::ApiError::ungueltig(
+        "Dieser Entwurf liegt so nicht mehr bei den Entwürfen: Er wurde woanders geändert, gesendet, "
+        "verschoben oder gelöscht."));
+  return std::move(*nachricht);
+}
+
 tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& state, tamrek_app::Leser& leser,
                                                                   const std::string& konto,
                                                                   const std::string& genannter,
                                                                   bool mit_text) {
   constexpr std::chrono::milliseconds hoechstens(1500);
   const auto bilder_fehlen = [&](const auto& entwurf) {
-    return mit_text && entwurf && entwurf->html && entwurf->html->contains("cid:");
+    return mit_text && entwurf.html && entwurf.html->contains("cid:");
   };
   const std::string id = TRY(heutige_kennung(leser.store(), konto, genannter));
   TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
@@ -42,22 +58,15 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
     return {};
   });
   gefragt.wait_for(hoechstens);
-  auto nachricht = TRY(message(leser, konto, id));
-  if (bilder_fehlen(nachricht)) {
+  auto entwurf = TRY(hiesiger_entwurf(leser, konto, id));
+  if (bilder_fehlen(entwurf)) {
     TRY(gefragt.get());
-    nachricht = TRY(message(leser, konto, id));
+    entwurf = TRY(hiesiger_entwurf(leser, konto, id));
   }
-  if (nachricht && !TRY(ist_entwurf(leser.store(), konto, nachricht->id)))
-    return std::unexpected(
-        tamrek_app::ApiError::ungueltig("Diese Nachricht ist kein Entwurf mehr: Sie wurde schon gesendet."));
-  if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
-    return std::unexpected(tamrek_app::ApiError::ungueltig(
-        "Dieser Entwurf liegt so nicht mehr bei den Entwürfen: Er wurde woanders geändert, gesendet, "
-        "verschoben oder gelöscht."));
-  if (bilder_fehlen(nachricht))
+  if (bilder_fehlen(entwurf))
     return std::unexpected(
         tamrek_app::ApiError::ablage("Die Bilder des Entwurfs sind hier noch nicht angekommen."));
-  return std::move(*nachricht);
+  return entwurf;
 }
 
 }  // namespace tamrek

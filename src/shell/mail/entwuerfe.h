@@ -18,4 +18,9 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
                                                                   const std::string& genannter,
                                                                   bool mit_text = true);
 
+// … as it is known here, for whoever only wants to read it.
+tamrek_app::Result<tamrek_app::MessageDetailDto> hiesiger_entwurf(tamrek_app::Leser& leser,
+                                                                  const std::string& konto,
+                                                                  const std::string& genannter);
+
 }  // namespace tamrek

@@ -11,6 +11,7 @@
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/klingel.h"
 #include "mitarbeiter/kontext.h"
+#include "shell/mitarbeiter/geschriebenes.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/lage.h"
@@ -19,7 +20,7 @@
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/mitarbeiter/wiederholung.h"
-#include "shell/werkzeuge/derselbe_brief.h"
+#include "shell/werkzeuge/briefe.h"
 #include "shell/werkzeuge/vorbereiten.h"
 
 namespace tamrek::mitarbeiter {
@@ -190,7 +191,8 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 // A new card for the job that waits for the action. False when that was stopped.
 Result<bool> erneut_zeigen(Speicher& speicher, const Aktion& aktion, const Aufruf& aufruf) {
   const auto arbeit = TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion.id));
-  return speicher.vorschau(arbeit, aufruf.name, aufruf.argumente, now_ms());
+  return speicher.vorschau(arbeit, aufruf.name, aufruf.argumente, now_ms(),
+                           unterschied(aktion, aufruf.argumente));
 }
 
 // What the card has to show today. It fails when what the call is about is gone.
@@ -331,9 +333,10 @@ using Pruefung = base::Result<void, Halt>;
 struct Vorhaben {
   Gang& gang;
   Aufruf aufruf;
-  std::string dazu;           // what the model says beside it
-  Berichtigung berichtigung;  // of cards
-  bool fragt = false;         // the user has to say yes
+  std::string dazu;   // what the model says beside it
+  Json ersetzt = {};  // the number of what it changes, as the model names it
+  Aenderung aenderung = {};
+  bool fragt = false;  // the user has to say yes
 };
 
 Pruefung verstehen(Vorhaben& vorhaben) {
@@ -341,18 +344,22 @@ Pruefung verstehen(Vorhaben& vorhaben) {
   if (!aufruf.werkzeug)
     return std::unexpected(
         Absage("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen."));
+  if (const auto einwand = in_weltzeit(aufruf)) return std::unexpected(Absage(std::string(*einwand)));
+  vorhaben.aenderung =
+      TRY(uebernehmen(vorhaben.gang, *aufruf.werkzeug, aufruf.name, vorhaben.ersetzt, aufruf.argumente));
   TRY(wie_gemeint(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
+  if (const auto& leere = vorhaben.aenderung.uebergangene; !leere.empty())
+    aufruf.argumente.set(std::string(werkzeuge::uebergangen), leere);
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
     return std::unexpected(Absage(passt.error()));
-  if (const auto einwand = in_weltzeit(aufruf)) return std::unexpected(Absage(std::string(*einwand)));
   return {};
 }
 
 Pruefung vervollstaendigen(Vorhaben& vorhaben) {
   Aufruf& aufruf = vorhaben.aufruf;
   const Json verlangte = aufruf.argumente;
-  if (const std::string& entwurf = vorhaben.berichtigung.entwurf; !entwurf.empty())
-    aufruf.argumente.set(werkzeuge::ersetzter_entwurf, entwurf);
+  if (const Json& entwurf = vorhaben.aenderung.entwurf; entwurf.is_object())
+    aufruf.argumente.set(std::string(werkzeuge::ersetzter_entwurf), entwurf);
   // What is refused may quote by now what is not for the model.
   if (auto bereit = vorbereiten(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente); !bereit) {
     const Json konto = aufruf.argumente["konto"];
@@ -368,7 +375,7 @@ Pruefung vervollstaendigen(Vorhaben& vorhaben) {
 }
 
 Pruefung einlassen(Vorhaben& vorhaben) {
-  auto& [gang, aufruf, dazu, berichtigung, fragt] = vorhaben;
+  auto& [gang, aufruf, dazu, ersetzt, aenderung, fragt] = vorhaben;
   const auto worum = TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente));
   const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente, worum);
   if (urteil.entscheid == werkzeuge::Entscheid::nein) return std::unexpected(Absage(urteil.grund));
@@ -385,9 +392,6 @@ Pruefung nicht_noch_einmal(Vorhaben& vorhaben) {
     return std::unexpected(Absage("Kein Konto gewählt."));
   if (auto bescheid = TRY(schon_getan(vorhaben.gang, *aufruf.werkzeug, aufruf.name, aufruf.argumente)))
     return std::unexpected(Halt(std::move(*bescheid), /*gelungen=*/true));
-  if (auto frage = TRY(neue_fassung_wovon(vorhaben.gang, *aufruf.werkzeug, aufruf.name, aufruf.argumente,
-                                          vorhaben.berichtigung)))
-    return std::unexpected(Halt(std::move(*frage), /*gelungen=*/true));
   return {};
 }
 
@@ -400,7 +404,7 @@ Pruefung pruefen(Vorhaben& vorhaben) {
 
 // Puts the call before the user, as a card of its own or in the place of another.
 Result<void> vorlegen(const Vorhaben& vorhaben) {
-  auto& [gang, aufruf, dazu, berichtigung, fragt] = vorhaben;
+  auto& [gang, aufruf, dazu, ersetzt, aenderung, fragt] = vorhaben;
   // It may wait all night, and must not hold up the other news of its job: each goes on alone.
   if (TRY(einzeln_weiter(gang.speicher, gang.id))) return {};
   Speicher& speicher = gang.speicher;
@@ -415,10 +419,15 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
             Json::object({{"status", "freigabe"},
                           {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
                                           " vor. Er entscheidet mit ihren Schaltflächen."}}));
-      TRY(karten_ersetzen(speicher, gang.gespraech, aufruf.name, aufruf.argumente, berichtigung));
+    }
+    Json zuvor;
+    if (aenderung.karte) {
+      const Aktion karte = TRY(speicher.freigabe(gang.gespraech, aenderung.karte, /*verfallene=*/true));
+      zuvor = unterschied(karte, aufruf.argumente);
+      TRY(karte_zuruecknehmen(speicher, gang.gespraech, aenderung.karte));
     }
     TRY(fortschritt(gang, dazu));
-    TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
+    TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms(), zuvor));
     TRY(speicher.setzen("status", "Bereit"));
     // The user may take his time, or close the program. What else he has ordered doesn't wait for that.
     return gang.im_chat() ? speicher.fortsetzen(gang.id, gang.inhalt)
@@ -427,13 +436,12 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
 }
 
 Result<void> ausfuehren(const Vorhaben& vorhaben) {
-  auto& [gang, aufruf, dazu, berichtigung, fragt] = vorhaben;
+  auto& [gang, aufruf, dazu, ersetzt, aenderung, fragt] = vorhaben;
   // Preparing may have taken minutes.
   if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
   const bool schreibt = !aufruf.werkzeug->liest();
   // Before it runs: nobody can approve any more what he has corrected.
-  if (schreibt && gang.im_chat())
-    TRY(karten_ersetzen(gang.speicher, gang.gespraech, aufruf.name, aufruf.argumente, berichtigung));
+  if (aenderung.karte) TRY(karte_zuruecknehmen(gang.speicher, gang.gespraech, aenderung.karte));
   TRY(fortschritt(gang, dazu));
   return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
 }
@@ -469,19 +477,17 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
   if (!gang.im_chat() && !TRY(gang.speicher.einstellungen()).aktiv)
     return gang.speicher.fortsetzen(gang.id, gang.inhalt);
-  const bool verneint = !gang.inhalt.vorgeschlagen && widerruft(gang.inhalt.text);
-  Vorhaben vorhaben{
-      .gang = gang,
-      .aufruf =
-          aufruf_von(gang.state, std::move(entscheidung.werkzeug), ohne(entscheidung.argumente, "ersetzt")),
-      .dazu = std::move(entscheidung.antwort),
-      .berichtigung = {.karte = genannte_karte(entscheidung.argumente), .nein = verneint ? gang.id : 0}};
-  if (vorhaben.aufruf.name == "mail.entwurf")
-    vorhaben.berichtigung.entwurf = entscheidung.argumente["ersetzt"].text_or();
+  Vorhaben vorhaben{.gang = gang,
+                    .aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug),
+                                         ohne(entscheidung.argumente, "ersetzt")),
+                    .dazu = std::move(entscheidung.antwort),
+                    .ersetzt = entscheidung.argumente["ersetzt"]};
   if (vorhaben.aufruf.name == zeigen) return gruppen_zeigen(gang, vorhaben.aufruf);
   if (auto bereit = pruefen(vorhaben); !bereit) {
     auto& [antwort, gelungen, fehler] = bereit.error();
     if (fehler) return std::unexpected(std::move(*fehler));
+    // The model goes on from what it has said.
+    if (!vorhaben.ersetzt.is_null()) vorhaben.aufruf.argumente.set("ersetzt", vorhaben.ersetzt);
     return weiter(gang, vorhaben.aufruf, std::move(antwort), gelungen);
   }
   return vorhaben.fragt ? vorlegen(vorhaben) : ausfuehren(vorhaben);

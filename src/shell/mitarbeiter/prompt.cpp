@@ -120,8 +120,13 @@ constexpr std::string_view im_gespraech =
     "Schaltflächen. Wichtige Widersprüche und Unsicherheiten nennst du immer.\n"
 
     "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
-    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Einen Entwurf "
-    "schreibst du dazu neu und gibst im Argument ersetzt dessen Kennung an.\n";
+    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen.\n"
+
+    "Deine Entwürfe und Briefe und alles, was auf das Ja des Nutzers wartet, stehen mit Nummer in "
+    "geschriebenes, das Neueste zuerst. Will er davon etwas anders, gesendet oder noch einmal, rufe das "
+    "Werkzeug mit ersetzt (der Nummer) auf und nenne sonst nur, was sich ändert: Alles andere bleibt, auch "
+    "Text, Empfänger und Anhänge. Was wartet, bereite nicht noch einmal vor. Will er es nicht mehr, antworte "
+    "ohne Werkzeug und mit ersetzt als einzigem Argument.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "

@@ -52,7 +52,7 @@ Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::stri
 // The answer may say otherwise, and nobody can tell from its words. So it stands below every one, and is
 // short: that nothing was changed, and how many cards wait for a yes.
 Result<void> stand_der_dinge(Gang& gang, bool geaendert) {
-  const size_t offene = TRY(offene_karten(gang.speicher, gang.gespraech))["karten"].size();
+  const int64_t offene = TRY(offene_karten(gang.speicher, gang.gespraech));
   if (geaendert && (offene == 0 || !gang.im_chat())) return {};
   const bool befragt = TRY(gang.speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE arbeit=? AND rolle='aktion' AND " BEFRAGT ")", gang.id));

@@ -15,6 +15,7 @@
 #include "shell/mitarbeiter/ausfuehrung.h"
 #include "shell/mitarbeiter/eintragskarten.h"
 #include "shell/mitarbeiter/erinnern.h"
+#include "shell/mitarbeiter/geschriebenes.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/protokoll.h"
 #include "shell/mitarbeiter/scheitern.h"
@@ -107,6 +108,7 @@ private:
     const Auftrag& inhalt = gang_.inhalt;
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     const Json alle = TRY(werkzeuge());
+    if (gang_.im_chat()) gang_.geschriebenes = TRY(geschriebenes(gang_));
     Json schritte =
         TRY(dialog(speicher_, gang_.gespraech, grenzen, gang_.id, inhalt.dialog, TRY(auftragsworte(gang_))));
     if (karte_) {
@@ -115,21 +117,21 @@ private:
       schritte.push_back(Json::object(
           {{"ergebnis", Json::object({{"status", "freigabe"}, {"hinweis", waehrend_er_entscheidet}})}}));
     }
-    Json auftrag = Json::object(
-        {{"anlass", inhalt.anlass.empty() ? Json() : Json(inhalt.anlass)},
-         {"arbeitsschritte", std::move(schritte)},
-         {"art", base::text_of(gang_.art)},
-         {"auswahl", inhalt.kontext},
-         {"ereignisse", mit_ortszeiten(inhalt.ereignisse)},
-         {"erinnerungsTreffer", inhalt.erinnerungsTreffer},
-         {"jetzt", ortszeit(now_ms())},
-         {"jetztMs", now_ms()},
-         {"nutzerauftrag", gang_.im_chat() ? Json(inhalt.text) : Json()},
-         {"offeneFreigaben", gang_.im_chat() ? TRY(offene_karten(speicher_, gang_.gespraech)) : Json()},
-         {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
-                                     {"proaktiv", einstellungen_.proaktiv},
-                                     {"tageslimit", einstellungen_.tageslimit}})},
-         {"zeitzone", "Europe/Berlin"}});
+    Json auftrag =
+        Json::object({{"anlass", inhalt.anlass.empty() ? Json() : Json(inhalt.anlass)},
+                      {"arbeitsschritte", std::move(schritte)},
+                      {"art", base::text_of(gang_.art)},
+                      {"auswahl", inhalt.kontext},
+                      {"ereignisse", mit_ortszeiten(inhalt.ereignisse)},
+                      {"erinnerungsTreffer", inhalt.erinnerungsTreffer},
+                      {"geschriebenes", gezeigt(gang_.geschriebenes, verlaufsbudget(grenzen) * 3 / 2)},
+                      {"jetzt", ortszeit(now_ms())},
+                      {"jetztMs", now_ms()},
+                      {"nutzerauftrag", gang_.im_chat() ? Json(inhalt.text) : Json()},
+                      {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
+                                                  {"proaktiv", einstellungen_.proaktiv},
+                                                  {"tageslimit", einstellungen_.tageslimit}})},
+                      {"zeitzone", "Europe/Berlin"}});
     JsonRequest anfrage{.system = system(einstellungen_, alle, gang_.im_chat(), TRY(gruppen(alle, grenzen))),
                         .schema = antwortschema(),
                         .max_tokens = grenzen.antwortToken};
@@ -168,6 +170,7 @@ private:
     if (!inhalt.kontext.is_null()) dazu(gruppen, "mail");  // which the user has before him
     if (!gang_.im_chat()) dazu(gruppen, "aufgaben");
     dazu(gruppen, gemeint(TRY(auftragsworte(gang_)), alle));
+    if (!gang_.geschriebenes.empty()) dazu(gruppen, gruppe_von(gang_.geschriebenes.front().werkzeug));
     dazu(gruppen, gebraucht(inhalt.dialog));
     return gruppen;
   }
@@ -342,8 +345,8 @@ private:
       if (gang_.im_chat()) {
         if (!TRY(antwort_speichern(speicher_, gang_.gespraech, gang_.id, antwort, geladen, now_ms())))
           return {};
-        if (const auto karte = genannte_karte(entscheidung.argumente))
-          TRY(karten_ersetzen(speicher_, gang_.gespraech, "", Json(), {.karte = karte}));
+        if (const auto karte = genannte_nummer(entscheidung.argumente["ersetzt"]))
+          TRY(karte_zuruecknehmen(speicher_, gang_.gespraech, *karte));
       } else {
         TRY(melden(gang_, antwort, /*vom_modell=*/true));
         TRY(speicher_.beenden(gang_.id));

@@ -1,3 +1,5 @@
+#include "shell/werkzeuge/briefe.h"
+
 #include <algorithm>
 #include <set>
 
@@ -23,7 +25,7 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/mail/entwuerfe.h"
 #include "shell/werkzeuge/anhang.h"
-#include "shell/werkzeuge/derselbe_brief.h"
+#include "shell/werkzeuge/gang.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/vorbereiten.h"
 #include "store/entwuerfe.h"
@@ -180,10 +182,39 @@ Zitat zitat(const Bezug& bezug) {
           std::move(text)};
 }
 
-// … and what is written above it.
+// Where the end of a text begins that says the same as another one. Providers and models write lines, quotes
+// and bullets in other ways, so only letters and digits count.
+std::optional<size_t> beginn_des_endes(std::string_view text, std::string_view ende) {
+  const auto zeichen = [](std::string_view wo) {
+    std::vector<std::pair<char32_t, size_t>> alle;  // and where it stands
+    for (size_t i = 0; i < wo.size();) {
+      const size_t hier = i;
+      if (const char32_t jedes = base::next_char(wo, i); base::is_alnum(jedes))
+        alle.emplace_back(jedes, hier);
+    }
+    return alle;
+  };
+  const auto ganzes = zeichen(text), gesucht = zeichen(ende);
+  if (gesucht.size() > ganzes.size()) return std::nullopt;
+  const auto ab = ganzes.end() - static_cast<ptrdiff_t>(gesucht.size());
+  const auto gleich = [](const auto& a, const auto& b) { return a.first == b.first; };
+  if (!std::equal(ab, ganzes.end(), gesucht.begin(), gleich)) return std::nullopt;
+  return ab == ganzes.end() ? text.size() : ab->second;
+}
+
+// … and what is written above it. Whoever reads a letter and writes it anew copies the quotation with it. It
+// is the program's below the line that introduces it, or below another one that does, as windows write it.
 std::string eigener_text(std::string text, const Zitat& unten) {
-  if (const std::string block = unten.block(); text.ends_with(block)) text.resize(text.size() - block.size());
-  return text;
+  while (true) {
+    const auto zitat = beginn_des_endes(text, unten.text);
+    if (!zitat) return text;
+    const std::string_view davor = base::trim_end(std::string_view(text).substr(0, *zitat));
+    auto kopf = beginn_des_endes(davor, unten.kopf);
+    if (!kopf && !base::blank(unten.text) && davor.ends_with(':')) kopf = davor.size();
+    if (!kopf) return text;
+    const size_t zeile = davor.substr(0, *kopf).rfind('\n');
+    text.resize(zeile == davor.npos ? 0 : base::trim_end(davor.substr(0, zeile)).size());
+  }
 }
 
 std::string brief_als_html(const std::string& text, const std::optional<Bezug>& bezug) {
@@ -283,7 +314,7 @@ std::string abdruck_davon(const MessageDetailDto& entwurf) {
 }
 
 // What the call leaves open is as the draft has it. An empty "kopie" isn't open: nobody is to get one.
-void anschrift_ergaenzen(const Json& seine, Json& argumente) {
+void ergaenzen(const Json& seine, Json& argumente) {
   Json ergaenzte = Json::list();
   for (const auto& [feld, wert] : seine.members()) {
     const Json genannt = argumente[feld];
@@ -308,20 +339,36 @@ bool ist_gestaltet(const MessageDetailDto& entwurf) {
   return false;
 }
 
+// A model that writes a draft anew has read it before. What somebody has written in it since would be lost.
+Result<void> noch_wie_gelesen(tamrek_store::Store& store, const tamrek_app::Vorgaenger& gelesener,
+                              const std::string& heute) {
+  TRY(tamrek_app::noch_gueltig(store, gelesener));
+  const std::string jetzt = TRY(heutige_fassung(store, gelesener.konto, heute));
+  if (jetzt.empty() || jetzt == TRY(tamrek_app::gesehene_fassung(store, gelesener))) return {};
+  return std::unexpected("Der Entwurf wurde eben geändert. Wie er jetzt lautet, steht in geschriebenes.");
+}
+
 // In the version that it has while the user decides. What stands there leaves as it is; words that differ
 // take its place, and nothing of how it looked is left.
 Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
-  const std::string id = Argumente(argumente).text("ausEntwurf");
+  const Json ersetzt = argumente[ersetzter_entwurf];
+  const std::string id = ersetzt["kennung"].text_or(Argumente(argumente).text("ausEntwurf"));
   if (id.empty()) return {};
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   tamrek_store::Store& store = leser.store();
-  const std::string konto = TRY(tamrek_app::heutiges_konto(store, Argumente(argumente).konto()));
+  const std::string konto = ersetzt.is_object()
+                                ? ersetzt["konto"].text_or()
+                                : TRY(tamrek_app::heutiges_konto(store, Argumente(argumente).konto()));
   const std::string heute = TRY(heutige_kennung(store, konto, id));
   TRY(tamrek_app::noch_gueltig(store, {konto, heute, ""}));
   if (!TRY(message_row(store, konto, heute)))
     return std::unexpected("Im Postfach " + konto + " gibt es diesen Entwurf nicht, oder nicht mehr.");
   const MessageDetailDto ganzer = TRY(neuester_entwurf(ruf.state, leser, konto, heute));
-  anschrift_ergaenzen(anschrift(ganzer), argumente);
+  if (const Json* fassung = ersetzt.find("fassung")) {
+    TRY(noch_wie_gelesen(store, {konto, id, fassung->text_or()}, ganzer.id));
+    argumente.set(std::string(ersetzter_entwurf), Json::object({{"konto", konto}, {"kennung", id}}));
+  }
+  ergaenzen(als_aufruf(ganzer, konto), argumente);
   argumente.set(merkmal_entwurf, Json::object({{"betreff", ganzer.subject},
                                                {"konto", konto},
                                                {"kennung", ganzer.id},
@@ -333,10 +380,19 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   } else {  // the draft is gone afterwards, with what the user may have meant to send
     Json bleibt = argumente[merkmal_bleibt];
     if (ist_gestaltet(ganzer)) bleibt.push_back("Formatierung und Bilder des Entwurfs");
-    bleibt.push_back("Wortlaut des Entwurfs");
-    argumente.set(merkmal_bleibt, std::move(bleibt));
+    if (ersetzt.is_null()) bleibt.push_back("Wortlaut des Entwurfs");  // else it was to be another one
+    if (!bleibt.is_null()) argumente.set(merkmal_bleibt, std::move(bleibt));
   }
   return {};
+}
+
+// The last letter that left this conversation was just the same. An impatient user asks for it twice.
+Result<bool> schon_gesendet(const mitarbeiter::Gang& gang, const Json& argumente) {
+  const auto voriger = TRY(gang.speicher.letzte_tat(gang.gespraech, "mail.senden", gang.id));
+  return voriger &&
+         std::ranges::all_of(std::array{std::string_view("an"), std::string_view("betreff"),
+                                        std::string_view("text"), merkmal_wortlaut},
+                             [&](auto feld) { return voriger->argumente[feld] == argumente[feld]; });
 }
 
 // Says now what would be refused later.
@@ -354,7 +410,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
     auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
     argumente.set(merkmal_bezug, gefunden->merkmal);
     if (gefunden->weiterleitung) {
-      if (Argumente(argumente).text("ausEntwurf").empty())  // it has those that the user wants
+      if (!argumente.find(merkmal_entwurf))  // it has those that the user wants
         TRY(anhaenge_bedacht(ruf, leser, "Die weitergeleitete Nachricht", gefunden->nachricht, argumente));
     } else {
       const auto empfaenger = TRY(tamrek_app::antwort_empfaenger(leser, Argumente(argumente).text("konto"),
@@ -422,15 +478,13 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   if (gefunden && !gefunden->weiterleitung)
     brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   if (argumente[merkmal_entwurf].is_object()) TRY(entwurf_uebernehmen(ruf.state, leser, argumente, brief));
-  if (!senden && ruf.gang) brief.ersetzt = TRY(genannter_entwurf(*ruf.gang, leser.store(), argumente.alle()));
   const auto worauf = TRY(vermerkte(leser, argumente.text("konto"), gefunden, brief));
   TRY(ruf.weiter());
   const std::string marke =
       senden ? TRY(senden_voll(leser, argumente.konto(), std::move(brief), now_ms()))
              : TRY(entwurf_speichern(leser, argumente.konto(), std::move(brief), now_ms()));
   if (worauf) {
-    // Another version of an answer may name no more than its draft.
-    const std::string ganzer = argumente["text"].text_or(),
+    const std::string ganzer = argumente[merkmal_wortlaut].text_or(argumente["text"].text_or()),
                       text = gefunden ? eigener_text(ganzer, zitat(*gefunden)) : ganzer;
     const auto vermerkt =
         senden ? antwort_setzen(leser, worauf->konto, worauf->id,
@@ -450,6 +504,18 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
 
 }  // namespace
 
+std::string eigener_text(const AppState& state, const Json& argumente, std::string text) {
+  const auto gefunden = bezug(state, Argumente(argumente));  // whoever has thrown it away sees all
+  return gefunden && *gefunden ? eigener_text(std::move(text), zitat(**gefunden)) : text;
+}
+
+Json als_aufruf(const MessageDetailDto& entwurf, const std::string& konto) {
+  Json aufruf = anschrift(entwurf), anhaenge = Json::list();
+  for (const auto& datei : entwurf.anhaenge)
+    anhaenge.push_back(Json::object({{"konto", konto}, {"kennung", entwurf.id}, {"anhang", datei.id}}));
+  return aufruf.set("anhaenge", std::move(anhaenge));
+}
+
 std::vector<Werkzeug> briefwerkzeuge() {
   using R = Recht;
   using W = Wirkung;
@@ -459,14 +525,16 @@ std::vector<Werkzeug> briefwerkzeuge() {
       R"("type":"array","maxItems":12,"items":{"type":"object","properties":{"konto":{"type":"string"},)"
       R"("kennung":{"type":"string"},"anhang":{"type":"string"}},"required":["kennung","anhang"],)"
       R"("additionalProperties":false})"};
+  constexpr const char* eigener = "Ohne Zitat: Was beantwortet oder weitergeleitet wird, kommt darunter";
   return {
       {.name = "mail.entwurf",
        .recht = R::mail_schreiben,
        .wirkung = W::aendert,
        .rumpf = brief_schreiben<false>,
-       .argumente = {hauptkonto, texte("an", "Optional; ohne Empfänger bleibt der Entwurf offen"),
-                     muss(text("betreff")), auch_leer(muss(text("text"))), text("antwortAuf"), texte("kopie"),
-                     texte("blindkopie"), text("weiterleitungVon"), auch_leer(anhaenge)},
+       .argumente = {hauptkonto, auch_leer(texte("an", "Optional; ohne Empfänger bleibt der Entwurf offen")),
+                     auch_leer(muss(text("betreff"))), auch_leer(muss(text("text", eigener))),
+                     text("antwortAuf"), auch_leer(texte("kopie")), auch_leer(texte("blindkopie")),
+                     text("weiterleitungVon"), auch_leer(anhaenge)},
        .beschreibung = "Speichert einen E-Mail-Entwurf. Empfänger optional; sendet nichts.",
        .vorbereiten = brief_vorbereiten<false>,
        .frage = "Einen Entwurf[ an {an}] speichern — Betreff „{betreff}“.",
@@ -479,7 +547,7 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .wirkung = W::folgenreich,
        .rumpf = brief_schreiben<true>,
        .argumente = {hauptkonto, auch_leer(muss(texte("an"))), auch_leer(texte("kopie")),
-                     auch_leer(muss(text("betreff"))), auch_leer(muss(text("text"))),
+                     auch_leer(muss(text("betreff"))), auch_leer(muss(text("text", eigener))),
                      auch_leer(texte("blindkopie")), text("antwortAuf"), text("weiterleitungVon"),
                      auch_leer(anhaenge),
                      text("ausEntwurf",

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 #include "base/try.h"
 #include "mitarbeiter/speicher.h"
@@ -13,6 +14,17 @@ namespace tamrek::mitarbeiter {
 
 using base::Json;
 
+// Something that the assistant has written in the conversation, or that waits there for the user's yes.
+struct Geschriebenes {
+  int64_t nummer = 0;  // by which a call names it that changes it
+  std::string werkzeug, stand;
+  bool karte = false;  // it asks the user
+  Json argumente;      // of a call that would write it as it is
+  Json namen;          // … and what ids in them stand for
+  Json weiter;         // what another version takes over from it
+  Json entwurf;        // … and whose place that takes: see `ersetzter_entwurf` in briefe.h
+};
+
 // One job while a step of it runs.
 struct Gang {
   AppState& state;
@@ -20,7 +32,8 @@ struct Gang {
   int64_t id = 0, gespraech = 0;
   Auftragsart art = Auftragsart::chat;
   Auftrag inhalt;
-  std::stop_token stop = {};  // nobody wants the model's answer any more
+  std::stop_token stop = {};                      // nobody wants the model's answer any more
+  std::vector<Geschriebenes> geschriebenes = {};  // as this step has told it to the model
 
   // Only what the user writes in the chat is an order. All else is work on the side.
   bool im_chat() const { return art == Auftragsart::chat; }

@@ -14,7 +14,7 @@
 #include "base/unicode.h"
 #include "core/namen.h"
 #include "shell/werkzeuge/argumente.h"
-#include "shell/werkzeuge/derselbe_brief.h"
+#include "shell/werkzeuge/briefe.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/gang.h"
 #include "store/konten.h"
@@ -121,9 +121,6 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
                                    {"quelle", Ziel::termin}})
     if (const std::string worum = wert(argumente, bezug); konto.empty() && !worum.empty())
       if (const auto gefunden = eintrag_finden(state, leser, art, "", worum)) konto = gefunden->konto;
-  if (konto.empty() && ruf.gang)  // a draft that is written anew stays in its mailbox
-    if (const auto entwurf = TRY(genannter_entwurf(*ruf.gang, leser.store(), argumente)))
-      konto = entwurf->konto;
   if (konto.empty()) konto = TRY(postfach_des_ordners(ruf, leser, werkzeug, argumente));
   if (ruf.gang && werkzeug.aus_allen && TRY(accounts(leser.store())).size() > 1) return {};
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))

@@ -1,0 +1,290 @@
+#include "shell/mitarbeiter/geschriebenes.h"
+
+#include <algorithm>
+#include <set>
+
+#include "app/ausgenommen.h"
+#include "app/leser.h"
+#include "app/leser/mail.h"
+#include "base/unicode.h"
+#include "mitarbeiter/karten.h"
+#include "mitarbeiter/ortszeit.h"
+#include "shell/mail/entwuerfe.h"
+#include "shell/werkzeuge/argumente.h"
+#include "shell/werkzeuge/briefe.h"
+#include "shell/werkzeuge/vorbereiten.h"
+#include "shell/werkzeuge/zeiten.h"
+#include "store/entwuerfe.h"
+#include "store/kennungen.h"
+
+namespace tamrek::mitarbeiter {
+
+using werkzeuge::Argumente;
+using werkzeuge::Werkzeug;
+using werkzeuge::Ziel;
+
+namespace {
+
+constexpr std::string_view vermerk = "_vemra", wortlaut = "_vemraWortlaut";
+
+bool ist_brief(std::string_view werkzeug) {
+  return werkzeug == "mail.entwurf" || werkzeug == "mail.senden";
+}
+
+std::string stand_von(const Aktion& aktion) {
+  using enum Aktionsstand;
+  switch (aktion.status) {
+    case freigabe:
+      return "wartet auf das Ja des Nutzers";
+    case abgelaufen:
+      return "wartet; der Nutzer muss es neu vorbereiten lassen";
+    case erledigt:
+      return "gesendet";
+    case ausgang_pruefen:
+    case ausgang_unbekannt:
+      return "vielleicht gesendet";
+    default:
+      return "wird gerade gesendet";
+  }
+}
+
+// The draft that an action has saved, or that it sends.
+struct Entwurfsort {
+  std::string konto, kennung;
+};
+Entwurfsort entwurf_von(const Aktion& aktion) {
+  const Json &seiner = aktion.argumente["_vemraEntwurf"], &gespeichert = aktion.ergebnis["entwurf"];
+  if (gespeichert.text()) return {aktion.argumente["konto"].text_or(), gespeichert.text_or()};
+  return {seiner["konto"].text_or(), seiner["kennung"].text_or()};
+}
+
+Json namen_der(const Json& dateien) {
+  Json namen = Json::list();
+  for (size_t i = 0; dateien.is_list() && i < dateien.size(); ++i) namen.push_back(dateien.at(i)["name"]);
+  return namen;
+}
+
+// As its call has it, which another one would take over.
+Geschriebenes aus_aufruf(const AppState& state, const Aktion& aktion) {
+  const Json& alle = aktion.argumente;
+  Geschriebenes eintrag{.nummer = aktion.id, .werkzeug = aktion.werkzeug, .stand = stand_von(aktion)};
+  eintrag.karte = aktion.status == Aktionsstand::freigabe || aktion.status == Aktionsstand::abgelaufen;
+  for (const auto& [name, wert] : alle.members())
+    if (!name.starts_with(vermerk) && name != "ausEntwurf") eintrag.argumente.set(name, wert);
+  if (ist_brief(aktion.werkzeug)) {
+    const std::string text = alle[wortlaut].text_or(alle["text"].text_or());
+    eintrag.argumente.set("text", werkzeuge::eigener_text(state, alle, text));
+    eintrag.namen = Json::object(
+        {{"anhaenge", namen_der(alle["_vemraAnhaenge"])}, {"bezug", alle["_vemraBezug"]["betreff"]}});
+  }
+  eintrag.weiter = eintrag.argumente;
+  return eintrag;
+}
+
+// … and as the mailbox has the draft of it today, where another version takes from it what it doesn't name.
+void mit_entwurf(const AppState& state, const Aktion& aktion, const tamrek_app::MessageDetailDto& entwurf,
+                 Geschriebenes& eintrag) {
+  Json bleibt = Json::object();
+  if (eintrag.karte) {
+    const auto ergaenzte = Argumente(aktion.argumente).liste(werkzeuge::ergaenzt);
+    for (const auto& [name, wert] : eintrag.argumente.members())
+      if (std::ranges::count(ergaenzte, name) == 0 && !(name == "text" && aktion.argumente.find(wortlaut)))
+        bleibt.set(name, wert);
+  } else {
+    bleibt.set("kennung", entwurf.id);
+    for (const char* feld : {"konto", "antwortAuf", "weiterleitungVon"})
+      if (const Json* wert = eintrag.argumente.find(feld)) bleibt.set(feld, *wert);
+    const Json heute = werkzeuge::als_aufruf(entwurf, eintrag.entwurf["konto"].text_or());
+    for (const auto& [name, wert] : heute.members()) eintrag.argumente.set(name, wert);
+    const std::string text = base::join(entwurf.body, "\n\n");
+    eintrag.argumente.set("text", werkzeuge::eigener_text(state, eintrag.argumente, text));
+    eintrag.namen.set("anhaenge", namen_der(base::as_json(entwurf.anhaenge))).set("kennung", entwurf.id);
+    eintrag.stand = "Entwurf";
+  }
+  eintrag.weiter = std::move(bleibt);
+}
+
+// A letter that was a draft names its files by that, and now they lie in what was sent.
+Result<void> mit_gesendeten_dateien(tamrek_app::Leser& leser, const Aktion& aktion, const std::string& konto,
+                                    Geschriebenes& eintrag) {
+  const Json& anhaenge = eintrag.argumente["anhaenge"];
+  if (!anhaenge.is_list() || anhaenge.size() == 0) return {};
+  const std::string marke = aktion.ergebnis["marke"].text_or();
+  const auto id = TRY(gesendete_kopie(leser.store(), konto, marke, aktion.zeit));
+  const auto kopie = id ? TRY(message(leser, konto, *id)) : std::nullopt;
+  if (!kopie) return {};
+  eintrag.argumente.set("anhaenge", werkzeuge::als_aufruf(*kopie, konto)["anhaenge"]);
+  eintrag.weiter = eintrag.argumente;
+  return {};
+}
+
+// What models write where they mean nothing.
+bool sagt_nichts(const Json& wert) {
+  for (size_t i = 0; wert.is_list() && i < wert.size(); ++i)
+    if (!sagt_nichts(wert.at(i))) return false;
+  return wert.is_null() || wert.is_list() || wert == Json(false) || wert == Json(0) ||
+         (wert.text() && base::blank(*wert.text())) || (wert.is_object() && wert.size() == 0);
+}
+
+// Who names a new beginning alone means the appointment as it is.
+tamrek::Result<void> zeit_uebernehmen(Json& argumente, Json& weiter) {
+  const auto beginn = weiter["beginnMs"].int64(), ende = weiter["endeMs"].int64();
+  if (!beginn || !ende || (sagt_nichts(argumente["beginnMs"]) && sagt_nichts(argumente["endeMs"]))) return {};
+  Json zeiten = Json::object(), uebrige = Json::object();
+  for (const auto& [name, wert] : argumente.members()) {
+    const bool zeit = name == "beginnMs" || name == "endeMs" || name == "ganztaegig";
+    if (!zeit || !sagt_nichts(wert)) (zeit ? zeiten : uebrige).set(name, wert);
+  }
+  const auto neu = TRY(werkzeuge::terminzeit(
+      zeiten, werkzeuge::Terminzeit{*beginn, *ende, weiter["ganztaegig"] == Json(true)}));
+  weiter.set("ganztaegig", neu.ganztaegig);
+  argumente = std::move(uebrige.set("beginnMs", neu.beginn).set("endeMs", neu.ende));
+  return {};
+}
+
+// What a card shows of an argument.
+Json auf_der_karte(const Json& argumente, std::string_view name) {
+  if (name == "kennung") return argumente["_vemraEintrag"];
+  if (name == "ordner") return argumente.find("_vemraOrdner") ? argumente["_vemraOrdner"] : argumente[name];
+  if (name == "antwortAuf" || name == "weiterleitungVon") return argumente["_vemraBezug"]["betreff"];
+  if (name == "text" && argumente.find(wortlaut)) return argumente[wortlaut];
+  if (name != "anhaenge") return argumente[name];
+  return namen_der(argumente["_vemraAnhaenge"]);
+}
+
+}  // namespace
+
+Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
+  auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
+  const auto ausgenommene = TRY(tamrek_app::Ausgenommene::lesen(leser.store()));
+  std::vector<Geschriebenes> alle;
+  std::set<std::string> entwuerfe;  // of which there is a newer version among them
+  for (const Aktion& jede : TRY(gang.speicher.geschriebenes(gang.gespraech))) {
+    if (ausgenommene.postfach(jede.argumente["konto"].text_or())) continue;
+    const auto [konto, kennung] = entwurf_von(jede);
+    const std::string heute = TRY(heutige_kennung(leser.store(), konto, kennung));
+    if (!kennung.empty() && !entwuerfe.insert(konto + " " + heute).second) continue;
+    Geschriebenes eintrag = aus_aufruf(gang.state, jede);
+    if (!kennung.empty() && (eintrag.karte || jede.werkzeug == "mail.entwurf")) {
+      if (const auto entwurf = hiesiger_entwurf(leser, konto, heute)) {
+        const std::string fassung = TRY(heutige_fassung(leser.store(), konto, entwurf->id));
+        eintrag.entwurf = Json::object({{"konto", konto}, {"kennung", entwurf->id}, {"fassung", fassung}});
+        mit_entwurf(gang.state, jede, *entwurf, eintrag);
+      } else if (!eintrag.karte) {
+        eintrag.stand = entwurf.error().text();
+      }
+    } else if (!kennung.empty()) {
+      TRY(mit_gesendeten_dateien(leser, jede, konto, eintrag));
+    }
+    alle.push_back(std::move(eintrag));
+  }
+  return alle;
+}
+
+Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes) {
+  Json liste;
+  for (const Geschriebenes& jedes : alle) {
+    Json eintrag = Json::object({{"nummer", jedes.nummer},
+                                 {"stand", jedes.stand},
+                                 {"werkzeug", jedes.werkzeug},
+                                 {"argumente", mit_ortszeiten(jedes.argumente)}});
+    if (!jedes.namen.is_null()) eintrag.set("namen", jedes.namen);
+    if (eintrag.write().size() > bytes) {
+      Json kurze = eintrag["argumente"];
+      kurze.set("text", "(hat hier keinen Platz und bleibt, wie er ist, wenn du ihn nicht nennst)");
+      eintrag.set("argumente", std::move(kurze));
+    }
+    const size_t groesse = eintrag.write().size();
+    if (groesse > bytes) break;
+    bytes -= groesse;
+    liste.push_back(std::move(eintrag));
+  }
+  return liste;
+}
+
+tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug, std::string_view name,
+                                      const Json& ersetzt, Json& argumente) {
+  if (sagt_nichts(ersetzt) || werkzeug.liest() || !gang.im_chat()) return Aenderung();
+  const auto frueheres =
+      std::ranges::find(gang.geschriebenes, genannte_nummer(ersetzt).value_or(0), &Geschriebenes::nummer);
+  if (frueheres == gang.geschriebenes.end())
+    return std::unexpected(
+        "„ersetzt\" nennt keine Nummer aus geschriebenes. Ohne „ersetzt\" entsteht etwas Neues.");
+  Aenderung aenderung{.karte = frueheres->karte ? frueheres->nummer : 0,
+                      .entwurf = ist_brief(name) ? frueheres->entwurf : Json()};
+  // He may have answered it while the model was thinking.
+  if (aenderung.karte)
+    if (const auto offen = gang.speicher.freigabe(gang.gespraech, aenderung.karte, /*verfallene=*/true);
+        !offen)
+      return std::unexpected(offen.error().text());
+  const Werkzeug* damals = werkzeuge::finden(gang.state, frueheres->werkzeug);
+  const bool dasselbe = frueheres->werkzeug == name;
+  if (!dasselbe && !(damals && damals->ziel && damals->ziel == werkzeug.ziel)) return aenderung;
+
+  Json weiter = frueheres->weiter;
+  if (werkzeug.ziel == Ziel::termin) TRY(zeit_uebernehmen(argumente, weiter));
+  const auto gemeint = Argumente(argumente).liste(werkzeuge::leeren);
+  std::set<std::string> zu_leeren(gemeint.begin(), gemeint.end());
+  bool aendert = !dasselbe || !zu_leeren.empty();
+  Json genannte = Json::object();
+  std::vector<std::string> leere;  // that have said something so far
+  for (const auto& [feld, wert] : argumente.members()) {
+    if (feld == werkzeuge::leeren) continue;
+    if (!sagt_nichts(wert)) {
+      aendert = aendert || feld != "konto";
+      genannte.set(feld, wert);
+    } else if (!sagt_nichts(frueheres->argumente[feld])) {
+      leere.push_back(feld);
+    }
+  }
+  if (!aendert && leere.size() != 1)
+    return std::unexpected("Nenne neben „ersetzt\" nur das, was sich ändern soll.");
+  const auto leerbar = [&](const std::string& feld) {
+    const auto argument = std::ranges::find(werkzeug.argumente, feld, &werkzeuge::Argument::name);
+    return argument != werkzeug.argumente.end() && argument->leerbar();
+  };
+  // Beside a change an empty field is only filled in. Alone it is the change.
+  for (const std::string& feld : leere) {
+    if (aendert && leerbar(feld))
+      aenderung.uebergangene.push_back(feld);
+    else if (!aendert && leerbar(feld))
+      zu_leeren.insert(feld);
+    else if (!aendert)
+      genannte.set(feld, argumente[feld]);
+  }
+  Json ganze = Json::object();
+  for (const auto& [feld, wert] : weiter.members()) {
+    const bool kennt_es = werkzeug.argumente.empty() ||
+                          std::ranges::count(werkzeug.argumente, feld, &werkzeuge::Argument::name) != 0;
+    if (!kennt_es || zu_leeren.contains(feld)) continue;
+    if (wert == Json::list() && leerbar(feld) && !genannte.find(feld))
+      zu_leeren.insert(feld);  // as it was
+    else
+      ganze.set(feld, wert);
+  }
+  for (const auto& [feld, wert] : genannte.members()) ganze.set(feld, wert);
+  for (const auto& jedes : werkzeug.argumente)  // the draft says it
+    if (jedes.noetig && jedes.darf_leer_sein && !ganze.find(jedes.name))
+      ganze.set(std::string(jedes.name), jedes.leer());
+  if (!zu_leeren.empty())
+    ganze.set(std::string(werkzeuge::leeren), std::vector<std::string>(zu_leeren.begin(), zu_leeren.end()));
+  if (ganze.find("ausEntwurf")) aenderung.entwurf = nullptr;
+  argumente = std::move(ganze);
+  return aenderung;
+}
+
+Json unterschied(const Aktion& karte, const Json& argumente) {
+  constexpr size_t lesbar = 20'000;  // characters: pages ask for open questions again and again
+  if (karte.argumente == argumente) return nullptr;
+  Json zuvor = Json::object();
+  for (const Json* alle : {&karte.argumente, &argumente})
+    for (const auto& [name, _] : alle->members()) {
+      if (name.starts_with(vermerk) || name == "ausEntwurf") continue;
+      const Json damals = auf_der_karte(karte.argumente, name);
+      if (damals == auf_der_karte(argumente, name)) continue;
+      zuvor.set(name, damals.text() ? Json(base::first_chars(*damals.text(), lesbar)) : damals);
+    }
+  return zuvor;
+}
+
+}  // namespace tamrek::mitarbeiter

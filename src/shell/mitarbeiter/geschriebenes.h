@@ -1,0 +1,32 @@
+#pragma once
+
+#include "mitarbeiter/speicher.h"
+#include "shell/werkzeuge/gang.h"
+#include "shell/werkzeuge/werkzeuge.h"
+
+// What the assistant has written it knows: drafts, letters that have gone, and cards. The model is told all
+// of it with its number, and changes something by naming that number and what is to be different.
+namespace tamrek::mitarbeiter {
+
+// The newest version of each in this conversation, the newest first. A draft is as it stands in the mailbox
+// today, whoever has written in it.
+Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang);
+
+// … as the model reads it, as far as there is room for it. Null: there is nothing.
+Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes);
+
+// A call that changes something of these.
+struct Aenderung {
+  int64_t karte = 0;                      // that it takes the place of; 0: none
+  Json entwurf;                           // … and the draft
+  std::vector<std::string> uebergangene;  // fields that were left empty, and stay as they were
+};
+// Completes the arguments of a call that names one of these in "ersetzt". What it doesn't name is as it was.
+// Nothing when it names none.
+tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const werkzeuge::Werkzeug& werkzeug,
+                                      std::string_view name, const Json& ersetzt, Json& argumente);
+
+// What the card in whose place a call comes says otherwise, as the user reads it. Null: it is the same call.
+Json unterschied(const Aktion& karte, const Json& argumente);
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,304 @@
+// Further orders about what the assistant has written. The model knows of it what the program tells it, and
+// nothing else.
+#include "app/abgleich.h"
+#include "app/dto/sendung.h"
+#include "app/leser/aenderungen.h"
+#include "app/leser/senden.h"
+#include "assistent/umgebung.h"
+#include "base/bald.h"
+#include "core/texte.h"
+#include "shell/abgleich/postausgang.h"
+#include "store/entwuerfe.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+constexpr const char *eva = "eva@hafen.example", *bernd = "bernd@hafen.example",
+                     *carla = "carla@hafen.example";
+
+size_t oft(std::string_view text, std::string_view worte) {
+  size_t anzahl = 0;
+  for (size_t i = text.find(worte); i != text.npos; i = text.find(worte, i + 1)) ++anzahl;
+  return anzahl;
+}
+
+template <class Anbieter>
+struct Schreiben : AssistentBei<Anbieter> {
+  using Basis = AssistentBei<Anbieter>;
+  using Basis::anna, Basis::box, Basis::modell, Basis::site, Basis::speicher, Basis::state;
+
+  void auftrag(const char* text) {
+    modell->sagt("Gut.");
+    EXPECT_EQ(Basis::auftrag(text), "") << text;
+    modell->verstummt();
+    abgleichen();
+  }
+  void abgleichen() {
+    EXPECT_TRUE(bald([&] { return OK(tamrek_app::postausgang(this->leser())).empty(); }));
+    OK(tamrek_app::sync_now(this->api, now_ms()));
+  }
+  // The drafts as the server has them, their files in brackets.
+  std::vector<std::string> entwuerfe(const char* ordner = "drafts") {
+    std::vector<std::string> alle;
+    for (const server::Item& jeder : box.items(ordner)) {
+      const auto inhalt = box.content(jeder);
+      alle.push_back(tamrek_core::text_aus_html(inhalt->html));
+      for (const auto& datei : inhalt->files) alle.back() += " [" + datei.name + "]";
+    }
+    return alle;
+  }
+  std::vector<std::string> gesendete() { return entwuerfe("sentitems"); }
+  std::string offene_karte() { return std::to_string(OK(speicher.aktionen(this->hier)).front().id); }
+  Json karte() { return Json::parse(this->letzte("freigabe")).value()["argumente"]; }
+
+  std::string entwurf_des_nutzers() {
+    for (const auto& ordner : OK(folders(this->leser(), anna)))
+      if (ordner.role == "drafts") return OK(messages(this->leser(), anna, ordner.id, 5)).at(0).id;
+    return "";
+  }
+  // In the window: what the draft says now, or that it is sent.
+  void schreibt_selbst(const std::string& html, bool senden = false) {
+    auto leser = this->leser();
+    const std::string id = entwurf_des_nutzers();
+    tamrek_app::NeueSendung brief{.an = {eva}, .betreff = "Montag", .html = html};
+    brief.ersetzt = {anna, id, OK(heutige_fassung(leser.store(), anna, id))};
+    OK(senden ? tamrek_app::senden_voll(leser, anna, brief, now_ms())
+              : tamrek_app::entwurf_speichern(leser, anna, brief, now_ms()));
+    postausgang_im_hintergrund(state);
+  }
+  void entwirft(const char* text = "Liebe Eva, Montag passt mir gut.") {
+    modell->ruft("mail.entwurf", {{"an", eva}, {"betreff", "Montag"}, {"text", text}});
+    auftrag("Entwirf Eva eine Zusage");
+    ASSERT_EQ(entwuerfe().size(), 1u);
+  }
+};
+TYPED_TEST_SUITE(Schreiben, tamrek_app::AlleAnbieter, tamrek_app::Namen);
+
+TYPED_TEST(Schreiben, AnAnswerStaysOneWhenOnlyItsWordsChange) {
+  const std::string frage = this->mail(eva, "Montag?", "Passt Montag\num zehn?\n\nEva");
+  this->modell->ruft("mail.entwurf",
+                     {{"betreff", "AW: Montag?"}, {"text", "Das passt mir gut."}, {"antwortAuf", frage}});
+  this->auftrag("Entwirf eine Antwort");
+  this->modell->aendert("mail.entwurf", {{"text", "Passt."}});
+  this->auftrag("Kürzer bitte");
+  ASSERT_EQ(this->entwuerfe().size(), 1u);
+  EXPECT_THAT(this->entwuerfe()[0], testing::AllOf(StartsWith("Passt.\n"), HasSubstr("um zehn?")));
+
+  // Models read it first, and copy the quotation with the rest.
+  for (int i = 0; i < 3; ++i) {
+    this->modell->liest([](const Json& anfrage) {
+      return Drehbuch::schritt(
+          "", "mail.lesen",
+          Json::object({{"kennung", Drehbuch::geschriebenes(anfrage)["namen"]["kennung"]}}));
+    });
+    this->modell->liest([](const Json& anfrage) {
+      const Json gelesen = Json::parse(anfrage["arbeitsschritte"].at(1)["ergebnis"].text_or()).value();
+      return Drehbuch::schritt("", "mail.entwurf",
+                               Json::object({{"text", "Hallo! " + gelesen["body"].at(0).text_or()},
+                                             {"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
+    });
+    this->auftrag("Noch ein Hallo davor");
+  }
+  ASSERT_EQ(this->entwuerfe().size(), 1u);
+  EXPECT_THAT(this->entwuerfe()[0], StartsWith("Hallo! Hallo! Hallo! Passt.\n"));
+  EXPECT_EQ(oft(this->entwuerfe()[0], "um zehn?"), 1u);
+
+  this->modell->aendert("mail.senden");
+  this->auftrag("Schick sie ab");
+  EXPECT_EQ(this->karte()["an"], Json::list({eva}));
+  this->auftrag("ja");
+  EXPECT_THAT(this->gesendete(), ElementsAre(StartsWith("Hallo! Hallo! Hallo! Passt.\n")));
+  EXPECT_EQ(this->box.count("drafts"), 0u);
+  EXPECT_EQ(OK(message(this->leser(), this->anna, frage))->antwort, "geantwortet");
+}
+
+TYPED_TEST(Schreiben, AForwardedMailKeepsItsFiles) {
+  const std::string plan = this->mail(bernd, "Plan", "Der Plan hängt an.", {{"Plan.pdf", "%PDF"}});
+  const Json datei = Json::object({{"kennung", plan}, {"anhang", this->anhang(plan)}});
+  this->modell->ruft("mail.entwurf", {{"an", eva},
+                                      {"betreff", "WG: Plan"},
+                                      {"text", "Hier ist der Plan, von dem wir sprachen."},
+                                      {"weiterleitungVon", plan},
+                                      {"anhaenge", Json::list({datei})}});
+  this->auftrag("Entwirf eine Weiterleitung an Eva");
+  this->modell->aendert("mail.entwurf", {{"text", "Der Plan."}});
+  this->auftrag("Kürzer bitte");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre(testing::AllOf(StartsWith("Der Plan.\n"), HasSubstr("hängt an."),
+                                                            HasSubstr("[Plan.pdf]"))));
+
+  this->modell->aendert("mail.senden");
+  this->auftrag("Schick sie ab");
+  this->auftrag("ja");
+  this->modell->aendert("mail.senden", {{"an", carla}});
+  this->auftrag("Die gleiche an Carla");
+  this->auftrag("ja");
+  EXPECT_THAT(this->gesendete(), ElementsAre(HasSubstr("[Plan.pdf]"), HasSubstr("[Plan.pdf]")));
+  EXPECT_THAT(this->site.sent().back().recipients, ElementsAre(carla));
+  EXPECT_EQ(this->box.count("drafts"), 0u);
+}
+
+TYPED_TEST(Schreiben, ACardKeepsWhatIsNotNamed) {
+  std::string lang;
+  for (int i = 1; lang.size() < 3'000; ++i) lang += "Punkt " + std::to_string(i) + " ist geprüft.\n";
+  this->modell->ruft("mail.senden",
+                     {{"an", Json::list({bernd, carla})}, {"betreff", "Bericht"}, {"text", lang + "Ende."}});
+  this->auftrag("Schick Bernd und Carla den Bericht");
+  const std::string erste = this->offene_karte();
+  this->modell->aendert("mail.senden", [](const Json& bisher) {
+    Json an = Json::list();
+    for (size_t i = 0; i < bisher["an"].size(); ++i)
+      if (!bisher["an"].at(i).text_or().contains("carla")) an.push_back(bisher["an"].at(i));
+    return Json::object({{"an", an}});
+  });
+  this->auftrag("Carla braucht es nicht, sonst passt es so");
+
+  // It says what is different, and a yes that may mean the one before sends nothing.
+  EXPECT_EQ(this->karte()["_vemraZuvor"], Json::object({{"an", Json::list({bernd, carla})}}));
+  this->auftrag("ja");
+  EXPECT_THAT(this->letzte(), HasSubstr("„ja, " + this->offene_karte() + "“"));
+  this->auftrag(("ja, " + erste).c_str());
+  EXPECT_TRUE(this->site.sent().empty());
+  this->auftrag(("Ja, " + this->offene_karte()).c_str());
+  EXPECT_THAT(this->site.sent().at(0).recipients, ElementsAre(bernd));
+  EXPECT_THAT(this->gesendete().at(0), testing::EndsWith("Ende."));
+
+  // What has gone stays gone.
+  this->modell->aendert("mail.senden", [](const Json& bisher) {
+    return Json::object({{"text", "Lieber Bernd,\n" + bisher["text"].text_or()}, {"kopie", eva}, {"an", ""}});
+  });
+  this->auftrag("Noch einmal freundlicher, mit Eva in Kopie");
+  this->auftrag("ja");
+  ASSERT_EQ(this->site.sent().size(), 2u);
+  EXPECT_THAT(this->site.sent()[1].recipients, ElementsAre(bernd, eva));
+  EXPECT_THAT(this->gesendete().at(1), StartsWith("Lieber Bernd,\nPunkt 1 "));
+}
+
+TYPED_TEST(Schreiben, TheUsersOwnWordsInADraftAreKept) {
+  this->entwirft();
+  this->schreibt_selbst("<p>Liebe Eva, Montag passt. Bring <b>Kuchen</b> mit!</p>");
+  this->abgleichen();
+  this->modell->aendert("mail.entwurf", {{"kopie", bernd}});
+  this->auftrag("Bernd in Kopie");
+  ASSERT_EQ(this->entwuerfe().size(), 1u);
+  EXPECT_THAT(this->box.content(this->box.items("drafts")[0])->html, HasSubstr("<b>Kuchen</b>"));
+  const auto kuerzer = [](const Json& bisher) {
+    return Json::object({{"text", base::replace_all(bisher["text"].text_or(), "Liebe Eva, ", "")}});
+  };
+  this->modell->aendert("mail.entwurf", kuerzer);
+  this->auftrag("Ohne Anrede");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt. Bring Kuchen mit!"));
+
+  // He writes on while the model is thinking.
+  this->modell->waehrenddessen = [&] {
+    this->modell->waehrenddessen = {};
+    this->schreibt_selbst("<p>Liebe Eva, Montag passt. Bring Torte mit!</p>");
+  };
+  for (int i = 0; i < 2; ++i) this->modell->aendert("mail.entwurf", kuerzer);
+  this->auftrag("Noch kürzer");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt. Bring Torte mit!"));
+}
+
+TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {
+  this->entwirft();
+  this->schreibt_selbst("<p>Bis Montag!</p>", /*senden=*/true);
+  this->abgleichen();
+  this->modell->liest([](const Json& anfrage) {
+    const Json bisher = Drehbuch::geschriebenes(anfrage);
+    EXPECT_THAT(bisher["stand"].text_or(), HasSubstr("gesendet"));
+    return Drehbuch::schritt("", "mail.entwurf",
+                             Json::object({{"ersetzt", bisher["nummer"]}, {"an", carla}}));
+  });
+  this->auftrag("Und das gleiche an Carla");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Liebe Eva, Montag passt mir gut."));
+  EXPECT_EQ(this->site.sent().size(), 1u);
+
+  OK(loeschen(this->leser(), this->anna, this->entwurf_des_nutzers(), now_ms()));
+  postausgang_im_hintergrund(this->state);
+  this->abgleichen();
+  this->modell->aendert("mail.entwurf", {{"text", "Montag passt."}});
+  this->auftrag("Doch, aber kürzer");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt."));
+}
+
+// From a draft to a letter and back, with two of them, also after a restart.
+TYPED_TEST(Schreiben, EachLetterIsKnownByItsNumber) {
+  this->entwirft();
+  this->modell->ruft("mail.senden", {{"an", bernd}, {"betreff", "Kran"}, {"text", "Der Kran kommt morgen."}});
+  this->auftrag("Sag Bernd, dass der Kran kommt");
+  OK(this->speicher.wiederanlauf(now_ms()));
+  this->modell->aendert("mail.entwurf", {{"text", "Passt."}}, "Montag");
+  this->auftrag("Die an Eva kürzer");
+  this->modell->aendert("mail.entwurf", {{"text", "Der Kran kommt."}}, "Kran");
+  this->auftrag("Die an Bernd auch, und erst mal nur als Entwurf");
+  EXPECT_THAT(this->entwuerfe(), testing::UnorderedElementsAre("Passt.", "Der Kran kommt."));
+  EXPECT_EQ(
+      this->aktionen(),
+      "mail.entwurf erledigt, mail.senden nicht_ausgefuehrt, mail.entwurf erledigt, mail.entwurf erledigt");
+
+  this->modell->aendert("mail.senden", {}, "Kran");
+  this->auftrag("Schick Bernd seine");
+  this->auftrag("ja");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Passt."));
+  EXPECT_THAT(this->gesendete(), ElementsAre("Der Kran kommt."));
+}
+
+using Aenderungen = Schreiben<postfach::Exchange>;
+
+TEST_F(Aenderungen, AnAppointmentIsMovedAsItIs) {
+  this->modell->ruft("kalender.anlegen", {{"titel", "Abstimmung"},
+                                          {"beginnMs", "2031-05-05T09:00"},
+                                          {"endeMs", "2031-05-05T11:00"},
+                                          {"teilnehmer", Json::list({eva, bernd})}});
+  auftrag("Lade Eva und Bernd ein");
+  const Json vorher = karte();
+  modell->aendert("kalender.anlegen",
+                  {{"beginnMs", "2031-05-06T11:00"}, {"ganztaegig", false}, {"endeMs", 0}});
+  auftrag("Doch am Dienstag um elf");
+  EXPECT_EQ(aktionen(), "kalender.anlegen nicht_ausgefuehrt, kalender.anlegen freigabe");
+  EXPECT_EQ(karte()["teilnehmer"], vorher["teilnehmer"]);
+  EXPECT_EQ(*karte()["beginnMs"].int64() - *vorher["beginnMs"].int64(), 26 * 3'600'000);
+  EXPECT_EQ(*karte()["endeMs"].int64() - *vorher["endeMs"].int64(), 26 * 3'600'000);
+}
+
+// An empty field beside another is filled in, and alone it is what the order is about.
+TEST_F(Aenderungen, ACopyGoesWhenJustThatIsSaid) {
+  modell->ruft("mail.senden", {{"an", eva}, {"kopie", carla}, {"betreff", "Kran"}, {"text", "Er kommt."}});
+  auftrag("Sag es Eva, Carla in Kopie");
+  modell->aendert("mail.senden", {{"text", "Er kommt morgen."}, {"kopie", Json::list()}, {"betreff", ""}});
+  auftrag("Schreib morgen dazu");
+  EXPECT_EQ(karte()["kopie"], Json::list({carla}));
+  modell->aendert("mail.senden", {{"kopie", Json::list()}});
+  auftrag("Ohne Carla");
+  EXPECT_TRUE(karte()["kopie"].size() == 0) << karte().write();
+  EXPECT_EQ(karte()["text"], Json("Er kommt morgen."));
+}
+
+// A small model is told of less, and never of half a text as if it were whole.
+TEST_F(Aenderungen, ALetterThatHasNoRoomStaysWhole) {
+  OK(speicher.setzen("einstellungen",
+                     R"({"kontext":{"fensterToken":16384,"antwortToken":1024,"erinnerungToken":1000}})"));
+  const std::string lang = std::string(9'000, 'x') + " Ende.";
+  modell->ruft("mail.entwurf", {{"an", eva}, {"betreff", "Lang"}, {"text", lang}});
+  auftrag("Entwirf es");
+  modell->aendert("mail.entwurf", [](const Json& bisher) {
+    EXPECT_THAT(bisher["text"].text_or(), Not(HasSubstr("xxx")));
+    return Json::object({{"kopie", bernd}});
+  });
+  auftrag("Bernd in Kopie");
+  EXPECT_THAT(entwuerfe(), ElementsAre(lang));
+}
+
+TEST_F(Aenderungen, ANumberThatNamesNothingIsRefused) {
+  modell->ruft("mail.entwurf", {{"betreff", "x"}, {"text", "y"}, {"ersetzt", 99}});
+  auftrag("Kürzer");
+  EXPECT_THAT(ergebnis()["fehler"].text_or(), HasSubstr("ersetzt"));
+  EXPECT_EQ(box.count("drafts"), 0u);
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter
