@@ -70,6 +70,7 @@ struct Auftrag {
   // ---- the way so far
   int64_t teilVon = 0;                     // a job whose news go on singly
   int64_t gehoert = 0;                     // its newest card of whose outcome the model knows
+  bool weiteres = false;                   // more of it waits until that one is decided
   base::Json dialog = base::Json::list();  // calls and their results by turns
   base::Json ausstehend;                   // a call for which no server was there
   int64_t bereitMs = 0;                    // not before
@@ -85,9 +86,10 @@ struct Auftrag {
   std::optional<std::string> anbindungenStand;
 
   FIELDS(text, nachricht, eingefuegt, vorgeschlagen, postfach, kontext, ereignisse, anlass, aktion, neu,
-         teilVon, gehoert, dialog, ausstehend, bereitMs, stillstand, formatversuche, gedaechtnisversuche,
-         lernversuche, netzversuche, serverversuche, gestolpert, gewichen, kompressionVersucht, bereinigt,
-         modellantworten, gedaechtnisRevision, erinnerungsTreffer, anbindungenStand)
+         teilVon, gehoert, weiteres, dialog, ausstehend, bereitMs, stillstand, formatversuche,
+         gedaechtnisversuche, lernversuche, netzversuche, serverversuche, gestolpert, gewichen,
+         kompressionVersucht, bereinigt, modellantworten, gedaechtnisRevision, erinnerungsTreffer,
+         anbindungenStand)
   static constexpr bool may_be_missing(std::string_view) { return true; }
 };
 

@@ -47,11 +47,10 @@ Result<void> karte_zuruecknehmen(Speicher& speicher, int64_t gespraech, int64_t 
                               "('freigabe','abgelaufen'))",
                               nummer, gespraech));
   if (!offen) return {};
-  TRY(speicher.aktion_ende(nummer, Aktionsstand::nicht_ausgefuehrt,
-                           "Das hast du inzwischen anders gewollt."));
+  TRY(speicher.aktion_ende(nummer, Aktionsstand::nicht_ausgefuehrt, anders_gewollt));
   return speicher.db().run(
-      "UPDATE arbeit SET status='erledigt' WHERE status='freigabe' AND id=(SELECT arbeit FROM aktionen WHERE "
-      "id=?)",
+      "UPDATE arbeit SET status=iif(json_extract(inhalt,'$.weiteres'),'wartet','erledigt') WHERE "
+      "status='freigabe' AND id=(SELECT arbeit FROM aktionen WHERE id=?)",
       nummer);
 }
 

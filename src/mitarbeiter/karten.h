@@ -13,7 +13,9 @@ Result<int64_t> offene_karten(Speicher& speicher, int64_t gespraech);  // how ma
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const base::Json& argumente);
 
-// Something else takes the card's place, or nothing: it can't be approved any more, and nobody waits for it.
+// Something else takes the card's place, or nothing: it can't be approved any more. The order that it came
+// from goes on when there is more to it.
+inline constexpr std::string_view anders_gewollt = "Das hast du inzwischen anders gewollt.";
 Result<void> karte_zuruecknehmen(Speicher& speicher, int64_t gespraech, int64_t nummer);
 
 // On a card that took another's place: what that one said where this one says something else.

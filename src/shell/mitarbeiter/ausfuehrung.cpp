@@ -409,8 +409,10 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
   if (TRY(einzeln_weiter(gang.speicher, gang.id))) return {};
   Speicher& speicher = gang.speicher;
   // A "ja" means one card: the next one comes when this one is decided, and the model is asked for it anew.
-  if (gang.im_chat() && TRY(speicher.karte(gang.id, gang.inhalt.gehoert)))
+  if (gang.im_chat() && TRY(speicher.karte(gang.id, gang.inhalt.gehoert))) {
+    gang.inhalt.weiteres = true;
     return speicher.auf_freigabe_warten(gang.id, gang.inhalt);
+  }
   return speicher.db().transaction([&]() -> Result<void> {
     if (gang.im_chat()) {
       if (const auto schon = TRY(gleiche_karte(speicher, gang.gespraech, aufruf.name, aufruf.argumente)))
@@ -454,6 +456,12 @@ Json ausgang_von(const Aktion& karte) {
          {"hinweis",
           "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; mit anderen erlaubten "
           "Arbeitsschritten fortfahren."}});
+  if (karte.ergebnis == Json(anders_gewollt))
+    return Json::object(
+        {{"abgelehnt", true},
+         {"hinweis",
+          "Das hat der Nutzer inzwischen geändert. Nicht noch einmal vorbereiten; nur tun, was sonst noch zu "
+          "seinem Auftrag gehört."}});
   if (karte.status == Aktionsstand::nicht_ausgefuehrt)
     return karte.ergebnis.text() ? Json::object({{"fehler", karte.ergebnis}, {"ausgefuehrt", false}})
                                  : Json::object({{"abgelehnt", true}});  // he has stopped it
@@ -470,6 +478,7 @@ Result<std::optional<Aktion>> offene_karte(Gang& gang) {
   dialog.push_back(Json::object({{"werkzeug", karte->werkzeug}, {"argumente", karte->argumente}}));
   dialog.push_back(Json::object({{"ergebnis", ausgang_von(*karte)}}));
   gang.inhalt.gehoert = karte->id;
+  gang.inhalt.weiteres = false;
   return std::nullopt;
 }
 
