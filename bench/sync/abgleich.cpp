@@ -78,7 +78,7 @@ public:
     return seite;
   }
   Result<std::vector<Item>> fetch(const std::vector<ItemId>&) override { return std::vector<Item>{}; }
-  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>&) override {
+  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>&, const Anlauf&) override {
     return std::vector<MutationResult>{};
   }
   Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override {
