@@ -364,7 +364,10 @@ TEST_P(Anbieter, AnOrderThatIsRepeatedAfterAKillTakesNothingBackThatOthersDidSin
     if (!exchange_ist_es() &&
         (befehl == std::string_view("aufgabe_merken") || befehl == std::string_view("notiz_merken")))
       continue;
-    dienst().fault({.kind = Fault::Kind::dribble, .match = exchange_ist_es() ? "DeleteItem" : "DELETE /me"});
+    // An answer without a body can't come late in pieces.
+    dienst().fault({.kind = Fault::Kind::lose,
+                    .match = exchange_ist_es() ? "DeleteItem" : "DELETE /me",
+                    .silent = true});
     const std::string loeschen = befehl == std::string_view("termin_speichern")    ? "termin_entfernen"
                                  : befehl == std::string_view("kontakt_speichern") ? "kontakt_entfernen"
                                  : befehl == std::string_view("aufgabe_merken")    ? "aufgabe_loeschen"
