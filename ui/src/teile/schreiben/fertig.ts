@@ -5,6 +5,8 @@ const ABSATZ = "margin: 0";
 // A photograph would be wider than the letter, and its lines as wide as that. With a given height it would be squeezed.
 const BILD = "max-width: 100%";
 export const EIGENES_ZITAT = "margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6";
+/** What somebody else has written stays in its place, however it is made, and covers no word of the user's. */
+const IM_RAHMEN = "overflow: auto";
 
 const ZEILE = "p, h1, h2, h3";
 
@@ -44,6 +46,10 @@ export function fertig(html: string): Document {
   // The editor keeps an empty line at the end, to write behind a table or quotation.
   const letzte = dok.body.lastElementChild;
   if (letzte?.localName === "p" && !letzte.textContent && !letzte.querySelector("img")) letzte.remove();
-  for (const zitat of eigene("blockquote")) zitat.setAttribute("style", EIGENES_ZITAT);
+  for (const zitat of eigene("blockquote"))
+    zitat.setAttribute(
+      "style",
+      zitat.hasAttribute("data-qd-zitat") ? `${EIGENES_ZITAT}; ${IM_RAHMEN}` : EIGENES_ZITAT,
+    );
   return dok;
 }
