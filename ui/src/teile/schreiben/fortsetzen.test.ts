@@ -47,3 +47,13 @@ it("a draft that was begun elsewhere keeps what the editor has no buttons for", 
     /<blockquote data-qd-zitat="" style="[^"]*border-left[^"]*"><div style="color:red">Geht <i>Montag<\/i>\?<\/div><section>Oder/,
   );
 });
+
+it("whole paragraphs of a draft keep their colour and size", () => {
+  const danach = gespeichert(
+    '<div style="font-size:12pt;color:rgb(200,38,19)">Antwort in Rot</div><ul><li style="color:red">so</li></ul><font size="5">groß</font>',
+  );
+  expect(danach).toMatch(/<span style="[^"]*color: rgb\(200, 38, 19\)[^"]*">Antwort in Rot/);
+  expect(danach).toMatch(/<span style="[^"]*font-size: 12pt[^"]*">Antwort in Rot/);
+  expect(danach).toMatch(/<span style="color: red">so/);
+  expect(danach).toMatch(/<span style="font-size: 24px">groß/);
+});

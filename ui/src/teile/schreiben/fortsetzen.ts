@@ -3,7 +3,7 @@
 import { angabenIn } from "../../grund/gestalt";
 import { absatzform } from "./absatzform";
 import { EIGENES_ZITAT } from "./fertig";
-import { benenneUm, brichUm, nenneBloecke, trenneAbsaetze } from "./zwischenablage";
+import { alsStile, benenneUm, brichUm, formeText, nenneBloecke, trenneAbsaetze } from "./zwischenablage";
 
 /** The elements of the editor, and such as only hold them together. */
 const GEHALTENE =
@@ -23,16 +23,6 @@ function passt(e: Element): boolean {
   if (!e.matches(GEHALTENE)) return false;
   if (e.matches(BLOECKE) && hatRahmen(e)) return false;
   return [...e.children].every(passt);
-}
-
-/** Formats by elements that the editor knows only as styles. */
-function alsStile(body: HTMLElement): void {
-  for (const e of body.querySelectorAll<HTMLElement>("font, mark")) {
-    const farbe = e.getAttribute("color");
-    const neu = benenneUm(e, "span");
-    if (farbe) neu.style.color = farbe;
-    if (e.localName === "mark" && !neu.style.backgroundColor) neu.style.backgroundColor = "yellow";
-  }
 }
 
 function macheInseln(eltern: Element): void {
@@ -65,6 +55,8 @@ export function fortzusetzen(html: string): string {
   brichUm(body);
   nenneBloecke(body);
   trenneAbsaetze(body);
+  // What a letter has anyway.
+  formeText(body, ["color", "font-size"], (wert) => !/^(?:black|windowtext|rgb\(0, 0, 0\)|11pt)$/.test(wert));
   // The editor's paragraphs say where they stand, and its lines are such.
   for (const zeile of body.querySelectorAll<HTMLElement>(
     "div[style]:not([data-qd-zitat], [data-qd-zitat] *)",

@@ -72,3 +72,22 @@ it("what is copied has all its lines in plain text as well", () => {
   }).state;
   expect(alsZeilen(doc.slice(0)).replaceAll("\n", "|")).toBe("a|b||- c|3. d|e|4. f|- g|h i|j|k|l");
 });
+
+it.each([
+  ["highlighted by name", '<span style="background:yellow">a</span>', "yellow"],
+  ["an office program's red", '<p><font color="#c9211e">a</font></p>', "color: rgb(201, 33, 30)"],
+  ["a red paragraph", '<p style="color: red">a <b>b</b></p>', "color: red"],
+  ["a black one", '<p style="color: black">a</p>', null],
+])("letters stay %s", (_, html, stil) => {
+  const { body } = new DOMParser().parseFromString(einzufuegen(html), "text/html");
+  const span = body.querySelector("span[style]");
+  if (stil === null) expect(span).toBeNull();
+  else expect(span?.getAttribute("style")).toContain(stil);
+});
+
+it("a list that an office program counts by letters keeps them", () => {
+  const punkt = (was: string) => `<p><span>${was}<span>&nbsp;&nbsp;&nbsp; </span></span>x</p>`;
+  expect(einzufuegen(punkt("b)") + punkt("c)"))).toMatch(
+    /^<ol type="a" start="2"><li>.*x<\/li><li>.*x<\/li><\/ol>$/,
+  );
+});

@@ -13,6 +13,7 @@ const SCHRIFT =
 
 /** Light letters are readable on a dark ground only, and a letter has none. */
 function istHell(farbe: string): boolean {
+  if (farbe === "white") return true;
   const anteile = (/^rgba?\(([^)]*)\)/.exec(farbe)?.[1] ?? "").match(/[\d.]+/g)?.map(Number);
   if (!anteile) return false;
   const [rot, gruen, blau] = anteile.map((a) => (a / 255) ** 2.2) as [number, number, number];
@@ -27,8 +28,13 @@ function dunkleAb(body: HTMLElement): void {
   }
 }
 
+/** Such as have a name. */
+const GRAU =
+  /^(?:black|white(?:smoke)?|silver|gainsboro|snow|(?:dim|dark|light)?gr[ae]y|\w*text|transparent|inherit|initial)$/i;
+
 /** Black, white and what is between them: the usual colour of a text, in one of the two themes. */
 function istGrau(farbe: string): boolean {
+  if (/^[a-z]+$/i.test(farbe)) return GRAU.test(farbe);
   const anteile = (farbe.match(/[\d.]+/g) ?? []).slice(0, 3).map(Number);
   return Math.max(...anteile) - Math.min(...anteile) < 32;
 }
@@ -74,6 +80,54 @@ export function benenneUm(e: HTMLElement, name: string): HTMLElement {
   neu.append(...e.childNodes);
   e.replaceWith(neu);
   return neu;
+}
+
+/** In the sizes of the "font" element. */
+const GROESSEN = ["", "10px", "13px", "16px", "18px", "24px", "32px", "48px"];
+
+/** Formats by elements and attributes that the editor knows only as styles. */
+export function alsStile(body: HTMLElement): void {
+  for (const e of body.querySelectorAll<HTMLElement>(`:is(font, mark):not(${GANZES})`)) {
+    const farbe = e.getAttribute("color");
+    const groesse = GROESSEN[Number(e.getAttribute("size"))];
+    const neu = benenneUm(e, "span");
+    if (farbe) neu.style.color = farbe;
+    if (groesse && !neu.style.fontSize) neu.style.fontSize = groesse;
+    if (e.localName === "mark" && !neu.style.backgroundColor) neu.style.backgroundColor = "yellow";
+  }
+  for (const e of body.querySelectorAll<HTMLElement>(`:is(p, div, h1, h2, h3)[align]:not(${GANZES})`))
+    if (!e.style.textAlign) e.style.textAlign = e.getAttribute("align")!;
+}
+
+/** What a block says of its letters, on these: the editor keeps it there alone. */
+export function formeText(
+  body: HTMLElement,
+  formen: readonly string[],
+  gilt: (wert: string) => boolean,
+): void {
+  const lies = (eltern: HTMLElement, geerbt: ReadonlyMap<string, string>) => {
+    const hier = new Map(geerbt);
+    for (const name of formen) {
+      const wert = eltern === body ? "" : eltern.style.getPropertyValue(name);
+      if (wert && gilt(wert)) hier.set(name, wert);
+    }
+    let lauf: HTMLElement | null = null;
+    for (const kind of [...eltern.childNodes]) {
+      const e = kind instanceof HTMLElement ? kind : null;
+      if (e?.matches(`${BLOCK}, li, ${GANZES}`) || e?.querySelector(BLOCK)) {
+        lauf = null;
+        if (!e.matches(GANZES)) lies(e, hier);
+      } else if (hier.size && (lauf || kind.textContent?.trim())) {
+        if (!lauf) {
+          lauf = document.createElement("span");
+          for (const [name, wert] of hier) lauf.style.setProperty(name, wert);
+          kind.before(lauf);
+        }
+        lauf.append(kind);
+      }
+    }
+  };
+  lies(body, new Map());
 }
 
 /** The editor knows lines of their own by their names alone, and by few of these. */
@@ -125,7 +179,10 @@ function erkenneListen(body: HTMLElement): void {
     let liste = davor?.liste;
     if (!liste || tiefer || liste.localName !== art) {
       const neue = document.createElement(art);
-      if (Number(vorn[2]) > 1) neue.setAttribute("start", vorn[2]!);
+      const buchstabe = /[a-z]/.test(vorn[2] ?? "");
+      const start = buchstabe ? vorn[2]!.charCodeAt(0) - 96 : Number(vorn[2]);
+      if (buchstabe) neue.setAttribute("type", "a");
+      if (start > 1) neue.setAttribute("start", `${start}`);
       if (tiefer) liste!.lastElementChild!.append(neue);
       else {
         if (ebenen.length > 1) liste!.after(neue);
@@ -197,11 +254,13 @@ export function einzufuegen(html: string): string {
   const { body } = new DOMParser().parseFromString(rein, "text/html");
   // Out of another text that was written here it comes as it is.
   if (!html.includes("data-pm-slice")) {
+    alsStile(body);
     brichUm(body);
     nenneBloecke(body);
     dunkleAb(body);
     erkenneListen(body);
     trenneAbsaetze(body);
+    formeText(body, ["color"], (farbe) => !istGrau(farbe));
     // Where a paragraph stood on its page says nothing here.
     for (const e of body.querySelectorAll(`:is(p, h1, h2, h3, li)[style]:not(${GANZES})`))
       e.removeAttribute("style");
