@@ -140,6 +140,12 @@ export function hatVieleSchriften(html: string): boolean {
 /** A cell over so many rows, or over all, makes the table as high, and the browser fills each row. */
 const ZEILEN = 1000;
 
+/** Each sign that turns the direction of writing, and is never taken back, makes the way through the rest longer. */
+const RICHTUNGEN = 500;
+const RICHTUNG = /[\u202a-\u202e\u2066-\u2069]/g;
+export const ohneRichtungen = (text: string): string =>
+  anzahl(text, RICHTUNG) > RICHTUNGEN ? text.replace(RICHTUNG, "") : text;
+
 /** Takes it out. How long a message is the program has seen to. */
 export function entlaste(dok: Document): void {
   const stile = [...dok.querySelectorAll("style")];
@@ -194,6 +200,14 @@ export function entlaste(dok: Document): void {
       KAESTEN,
       (e) => e.replaceWith(...e.childNodes),
     );
+  const ganzes = dok.documentElement.textContent ?? "";
+  if (ohneRichtungen(ganzes) !== ganzes) {
+    const texte = dok.createTreeWalker(dok.documentElement, NodeFilter.SHOW_TEXT);
+    while (texte.nextNode()) {
+      const text = texte.currentNode as Text;
+      text.data = text.data.replace(RICHTUNG, "");
+    }
+  }
   for (const zelle of dok.querySelectorAll<HTMLTableCellElement>("[rowspan]"))
     if (!(zelle.rowSpan > 0 && zelle.rowSpan <= ZEILEN)) zelle.removeAttribute("rowspan");
   for (const e of dok.querySelectorAll("marquee")) e.replaceWith(...e.childNodes); // each of them moves all

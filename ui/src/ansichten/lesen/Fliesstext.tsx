@@ -1,4 +1,5 @@
 import { klassen } from "../../grund/text";
+import { ohneRichtungen } from "../../grund/aufwand";
 import { Verweistext } from "../../teile/Verweistext";
 
 /** Plain text with its lines as they were written. `inSpalten`: its blanks say where something stands. */
@@ -13,7 +14,7 @@ export function Fliesstext({
     <div className={klassen("qd-lesen-text", inSpalten && "qd-lesen-spalten")}>
       {absaetze.map((absatz, i) => (
         <p key={i}>
-          <Verweistext text={absatz} />
+          <Verweistext text={ohneRichtungen(absatz)} />
         </p>
       ))}
     </div>
