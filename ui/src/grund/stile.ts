@@ -12,6 +12,13 @@ const anzahl = (wahl: string, was: RegExp) => wahl.match(was)?.length ?? 0;
 const rang = (wahl: string) =>
   10_000 * anzahl(wahl, /#/g) + 100 * anzahl(wahl, /[.[:]/g) + anzahl(wahl, /(?<![\w.#:[-])[a-z]/gi);
 
+/** Those that hold here and now, as where the message is read. */
+function* geltende(alle: CSSRuleList): Generator<CSSStyleRule> {
+  for (const r of alle)
+    if (r instanceof CSSStyleRule) yield r;
+    else if (r instanceof CSSMediaRule && matchMedia(r.media.mediaText).matches) yield* geltende(r.cssRules);
+}
+
 /** For whom, and what; the strongest last. */
 function regeln(dok: Document): { wahl: string; text: string }[] {
   const alle: { wahl: string; text: string }[] = [];
@@ -19,8 +26,8 @@ function regeln(dok: Document): { wahl: string; text: string }[] {
     const blatt = new CSSStyleSheet();
     // Office programs wrap their rules in a comment.
     blatt.replaceSync((stil.textContent ?? "").replace(/<!--|-->/g, ""));
-    for (const r of blatt.cssRules) {
-      if (!(r instanceof CSSStyleRule) || !r.style.cssText) continue;
+    for (const r of geltende(blatt.cssRules)) {
+      if (!r.style.cssText) continue;
       const einzelne = r.selectorText.includes("(") ? [r.selectorText] : r.selectorText.split(",");
       alle.push(...einzelne.map((wahl) => ({ wahl, text: `${r.style.cssText} ` })));
     }
