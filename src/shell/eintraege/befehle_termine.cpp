@@ -75,7 +75,7 @@ Result<void> erinnerung_quittieren(Leser& leser, string konto, string schluessel
 
 BEFEHLE(termine) {
   return {
-      befehl("einladung_beantworten", beantworten, "konto").zu_ende().abriss("Die Antwort brach ab: "),
+      befehl("einladung_beantworten", beantworten, "konto").bestellt().abriss("Die Antwort brach ab: "),
       befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten").nebenher(),
       befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten")
           .nebenher(),

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
@@ -93,9 +93,14 @@ export function Einladung({
     gesichert,
   } = useUnfertig(`kommentar ${konto}/${id}`, { kommentar: "" });
   const [senden, setSenden] = useState(true);
+  /** The answer that has just been given: its button still has the focus, and the next Enter means something else. */
+  const gegeben = useRef<{ id: string; antwort: string; senden: boolean }>(null);
   const { fehler, beginnt, scheitert } = useFehlschlag(() => !detail.lies().veraltet);
 
   const antworte = async (antwort: (typeof ANTWORTEN)[number][0], zusage: Anlass["zusage"]) => {
+    const schon = gegeben.current;
+    if (schon?.id === id && schon.antwort === antwort && (schon.senden || !senden) && !kommentar.trim())
+      return;
     beginnt();
     try {
       await befehle.einladung_beantworten({
@@ -109,6 +114,7 @@ export function Einladung({
       scheitert(e, `„${betreff}“ ist ${nicht(e)} beantwortet.`);
       return;
     }
+    gegeben.current = { id, antwort, senden };
     gesichert();
     melde(senden ? "Die Antwort ist unterwegs." : "Im Kalender vermerkt.");
     const neu = { anlass: { ...a, zusage } };
