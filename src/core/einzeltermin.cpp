@@ -51,20 +51,33 @@ CalendarEvent regelhaft(CalendarEvent serie, int64_t beginn) {
   return serie;
 }
 
-// The day and the hour are two statements: who only moved a date to three o'clock has it at three, also when
-// the series goes to another weekday.
-int64_t eigener_beginn(const CalendarEvent& frueher, const CalendarEvent& er, const CalendarEvent& regel) {
-  const Zeitzone uhr(er.ganztaegig ? "Etc/UTC" : "");
+int64_t dauer(const CalendarEvent& termin) {
+  return termin.ende_ms - termin.beginn_ms;
+}
+
+// The day, the hour and the length are three statements: who only moved a date to three o'clock has it at
+// three, also when the series goes to another weekday. That it lasts the whole day says both hour and length.
+void eigene_zeit(const CalendarEvent& frueher, const CalendarEvent& er, const CalendarEvent& regel,
+                 CalendarEvent& soll) {
+  const auto tageszeit = [](const CalendarEvent& termin) {
+    return Zeitzone(termin.ganztaegig ? "Etc/UTC" : "").wanduhr(termin.beginn_ms).substr(10);
+  };
+  const bool gleiche_art = er.ganztaegig == frueher.ganztaegig;
+  const CalendarEvent &tag = erster_tag(er) == erster_tag(frueher) ? regel : er,
+                      &stunde = gleiche_art && tageszeit(er) == tageszeit(frueher) ? regel : er;
+  const bool eigene_laenge = !gleiche_art || dauer(er) != dauer(frueher);
+  const CalendarEvent& laenge =
+      stunde.ganztaegig == er.ganztaegig && (eigene_laenge || regel.ganztaegig != er.ganztaegig) ? er : regel;
+
+  const Zeitzone uhr(stunde.ganztaegig ? "Etc/UTC" : "");
   const auto mitternacht = [&](const CalendarEvent& termin) {
     return uhr.tagesbeginn(erster_tag(termin) * tag_ms);
   };
-  const auto tageszeit = [&](const CalendarEvent& termin) {
-    return uhr.wanduhr(termin.beginn_ms).substr(10);
-  };
-  const CalendarEvent& tag = erster_tag(er) == erster_tag(frueher) ? regel : er;
-  const CalendarEvent& stunde = tageszeit(er) == tageszeit(frueher) ? regel : er;
-  if (&tag == &stunde) return tag.beginn_ms;
-  return uhr.mitgewandert(stunde.beginn_ms, mitternacht(stunde), mitternacht(tag));
+  soll.ganztaegig = stunde.ganztaegig;
+  soll.beginn_ms = &tag == &stunde
+                       ? tag.beginn_ms
+                       : uhr.mitgewandert(stunde.beginn_ms, mitternacht(stunde), mitternacht(tag));
+  soll.ende_ms = soll.beginn_ms + dauer(laenge);
 }
 
 }  // namespace
@@ -144,14 +157,7 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
     soll.nachricht = er.nachricht;
     soll.html = er.html;
   }
-  if (er.ganztaegig != frueher.ganztaegig ||
-      (neu.ganztaegig != alt.ganztaegig && wann(er) != wann(frueher))) {
-    wann(soll) = wann(er);
-  } else {
-    const int64_t dauer = er.ende_ms - er.beginn_ms;
-    soll = regelhaft(std::move(soll), eigener_beginn(frueher, er, regel));
-    if (dauer != frueher.ende_ms - frueher.beginn_ms) soll.ende_ms = soll.beginn_ms + dauer;
-  }
+  eigene_zeit(frueher, er, regel, soll);
 
   CalendarEvent danach = jetzt;
   if (jetzt.titel == er.titel || jetzt.titel == regel.titel) danach.titel = soll.titel;

@@ -53,6 +53,16 @@ bool faellt_in(const std::string& serie, const CalendarEvent& termin) {
   return regel && std::ranges::count(regel->tage, static_cast<Wochentag>(wochentag)) != 0;
 }
 
+// By how many days all dates of a series move when it gets another first one, and nothing else of its rhythm
+// is different: none when each stays in its week or month.
+int64_t gewandert(const CalendarEvent& bisher, const CalendarEvent& neu) {
+  auto mit = Wiederholung::aus_rrule(mitgewanderte_serie(bisher, neu).value_or("")),
+       genannt = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
+  if (!mit || !genannt) return 0;
+  mit->ende = genannt->ende = {};
+  return *mit == *genannt ? erster_tag(neu) - erster_tag(bisher) : 0;
+}
+
 // The rule of a series all of whose dates have moved, the last one as well.
 std::optional<std::string> ganz_mitgewandert(const CalendarEvent& bisher, const CalendarEvent& neu) {
   const auto serie = mitgewanderte_serie(bisher, neu);
@@ -206,7 +216,10 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     if (!bisher || !ist_serie(*bisher)) return sichern(anbieter, termin, vorher, eingabe.formular);
     Serienwechsel wechsel{.auftrag = auftrag, .bisher = *bisher, .neu = termin, .gesehen = vorher};
     wechsel.teilt = ab_dann;
-    if (ab_dann) wechsel.neu = TRY(neue_serie(*bisher, termin, vorher));
+    if (ab_dann)
+      wechsel.neu = TRY(neue_serie(*bisher, termin, vorher));
+    else
+      wechsel.weiter = gewandert(*bisher, termin);
     if (geht_weiter) {
       wechsel.bisher = frueher->bisher;
       wechsel.einzelne = frueher->einzelne;
@@ -253,7 +266,8 @@ Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& ein
   const auto einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
   std::vector<TerminDto> verloren;
   if (einzelne.empty()) return verloren;
-  const auto plaetze = nachfolger(*bisher, neu, 0, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
+  const auto plaetze = nachfolger(*bisher, neu, teilt ? 0 : gewandert(*bisher, neu),
+                                  std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
   for (const Einzeltermin& jeder : einzelne)
     if (jeder.termin && !plaetze.contains(jeder.tag) && (!teilt || jeder.tag >= erster_tag(neu)))
       verloren.push_back(termin_dto(*jeder.termin));

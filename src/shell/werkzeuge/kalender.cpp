@@ -229,7 +229,8 @@ void umfang_nennen(const TerminDto& termin, Json& argumente) {
 }
 
 // Whether dates before the new beginning stay as they are. A series that hasn't begun yet may be meant to
-// begin later: then nothing but that day is named.
+// begin later: then nothing but one of its days is named. On another day it goes as a whole only when that is
+// beside its first one.
 bool gilt_ab_dann(const TerminDto& bisher, const Argumente& genannt, const Terminzeit& neu) {
   if (!bisher.serie || bisher.serienMaster) return false;
   if (tamrek_app::teilt_serie({bisher.beginnMs, bisher.endeMs, bisher.ganztaegig},
@@ -241,9 +242,10 @@ bool gilt_ab_dann(const TerminDto& bisher, const Argumente& genannt, const Termi
   const bool nur_spaeter = tageszeit(neu.beginn) == tageszeit(bisher.beginnMs) &&
                            tageszeit(neu.ende) == tageszeit(bisher.endeMs) && !genannt.hat("ort") &&
                            !genannt.hat("text");
-  if (!regel || nur_spaeter) return false;
+  if (!regel) return false;
   const tamrek_core::Datum erster = uhr.datum(bisher.beginnMs), tag = uhr.datum(neu.beginn);
-  return regel->termine_vor(erster, tag) > 0 && regel->hat_termin_am(erster, tag);
+  const auto davor = regel->termine_vor(erster, tag);
+  return regel->hat_termin_am(erster, tag) ? davor > 0 && !nur_spaeter : davor > 1;
 }
 
 // The user has to see when it will be.
