@@ -74,6 +74,15 @@ export function Dialog({
       <form
         method="dialog"
         {...(onSenden && SICHERTASTEN)}
+        onKeyDownCapture={(e) => {
+          // Who only wants to keep what he has written sends nothing: he is asked, as when he leaves the form.
+          const sichert = e.key.toLowerCase() === "s" && (e.ctrlKey || e.metaKey) && !e.altKey && !e.shiftKey;
+          if (!sendet || !sichert || !e.currentTarget.contains(e.target as Node))
+            return onSenden && SICHERTASTEN.onKeyDownCapture(e);
+          e.preventDefault();
+          e.stopPropagation();
+          if (!e.repeat) onSchliessen();
+        }}
         onKeyDown={(e) => {
           if (sendet && e.key === "Enter" && e.target instanceof HTMLInputElement) e.preventDefault();
         }}

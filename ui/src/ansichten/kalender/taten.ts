@@ -172,6 +172,7 @@ function nimmZurueck(zug: Zug): void {
   if (!davor) return;
   davor.um = Date.now();
   zuege.set(schluessel(termin), davor);
+  if (hoerenAndere(termin)) return;
   bieteRueckweg(
     () => nimmZurueck(davor),
     () => eben(zuege.get(schluessel(termin))) === davor,
@@ -200,7 +201,12 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
     umfang === "serie"
       ? `Die Serie „${t.titel}“ ist verschoben.`
       : `„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`;
-  zug.nimmWeg = melde(wasIst, "gut", { zurueck: () => nimmZurueck(zug), dauerMs: FRIST });
+  const zurueck = () => nimmZurueck(zug);
+  // Strg+Z may be meant for something else by then, and others would get mail.
+  zug.nimmWeg = melde(wasIst, "gut", {
+    ...(hoerenAndere(t) ? { tat: { text: "Rückgängig", tu: zurueck } } : { zurueck }),
+    dauerMs: FRIST,
+  });
   if (!(await setzeUm(t, neu, umfang))) vergiss(zug);
 }
 
@@ -322,14 +328,15 @@ function serienform(alt: Termin, e: Eingabe) {
 /** Whether the user does without the changed dates for which another rhythm has no place. */
 export async function nimmtVerlustInKauf(alt: Termin, e: Eingabe): Promise<boolean> {
   const takt = (regel: string | null) => regel?.replace(/;(COUNT|UNTIL)=[^;]*/, "");
-  if (!alt.wiederholung || takt(alt.wiederholung) === takt(e.regel)) return true;
+  const gleicheTage = takt(alt.wiederholung) === takt(e.regel) && tageVon(alt)[0] === tageVon(e)[0];
+  if (!alt.wiederholung || gleicheTage) return true;
   const verloren = await befehle.serie_verluste(serienform(alt, e));
   if (!verloren.length) return true;
   const genannt = verloren.slice(0, 5).map((t) => `„${t.titel}“ am ${zeitraum(t)}`);
   if (verloren.length > 5) genannt.push(mehrzahl(verloren.length - 5, "weiterer", "weitere"));
   const antwort = await frage({
     titel: `„${alt.titel}“ ändern?`,
-    text: `Im neuen Rhythmus gibt es Termine nicht mehr, an denen etwas geändert war: ${aufzaehlung(genannt)}.`,
+    text: `Danach gibt es Termine nicht mehr, an denen etwas geändert war: ${aufzaehlung(genannt)}.`,
     ja: "Serie ändern",
     gefahr: true,
   });

@@ -31,6 +31,7 @@ export function Regeldialog({
       />
     );
   }
+  const wirftWeg = ziel.role === "trash" || ziel.role === "junk";
   const lege = async () => {
     try {
       await befehle.regel_anlegen({ konto, name: `Von ${von} nach ${ziel.name}`, von, ziel: ziel.id });
@@ -46,8 +47,10 @@ export function Regeldialog({
       onSchliessen={onSchliessen}
       fuss={
         <>
-          <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
-          <Knopf art="haupt" data-fokus onClick={lege}>
+          <Knopf data-fokus={wirftWeg || undefined} onClick={onSchliessen}>
+            Abbrechen
+          </Knopf>
+          <Knopf art="haupt" data-fokus={!wirftWeg || undefined} onClick={lege}>
             {fehler ? "Noch einmal versuchen" : "Regel anlegen"}
           </Knopf>
         </>

@@ -78,6 +78,7 @@ export async function tue(tat: Tat, mail: Gehalten, liste: Quarantaene): Promise
     text: `${rueckfrage.text} Es geht um „${betreff(mail)}“ von ${absender(mail)}.`,
     ja: tat.text,
     gefahr: tat.werkzeug === "spam" || tat.werkzeug === "blockieren",
+    sendet: true, // what was held back arrives, for the whole organisation perhaps
   });
   const ja = antwort === "ja";
   await befehle.werkzeug_freigeben({ marke: rueckfrage.marke, ja });
