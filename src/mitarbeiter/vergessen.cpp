@@ -42,6 +42,22 @@ Result<void> ueberall_ersetzen(tamrek_store::Datenbank& db, const std::string& j
   return {};
 }
 
+// What the memory's own tools have been told and have answered. The same words elsewhere are somebody's
+// address or the text of a letter, and nobody has asked to forget those.
+#define VOM_GEDAECHTNIS(werkzeug) "(" werkzeug " GLOB 'gedaechtnis.*' OR " werkzeug " GLOB 'auftrag.*')"
+bool vom_gedaechtnis(const Json& ruf) {
+  const std::string werkzeug = ruf["werkzeug"].text_or();
+  return werkzeug.starts_with("gedaechtnis.") || werkzeug.starts_with("auftrag.");
+}
+
+// JSON without a text that is to be forgotten. Results of tools are texts of it.
+Json ersetzt(const std::string& text, const Json& inhalt) {
+  const std::string wert = Json(text).write(), leer = R"("[vergessen]")";
+  const std::string neu =
+      base::replace_all(base::replace_all(inhalt.write(), wert, leer), eingebettet(wert), eingebettet(leer));
+  return Json::parse(neu).value_or(Json());
+}
+
 // ---- what is whose
 
 // Whether JSON names one of these mailboxes as where something lies. Results of tools are texts in it.
@@ -113,6 +129,36 @@ Rest ohne(Auftrag inhalt, const Postfachnennung& fremd) {
   inhalt.dialog = std::move(andere);
   rest.inhalt = std::move(inhalt);
   return rest;
+}
+
+// Wherever the assistant's database keeps what it had remembered.
+Result<void> gemerktes_tilgen(Speicher& speicher, const std::string& text) {
+  auto& db = speicher.db();
+  const std::string wert = Json(text).write(), leer = R"("[vergessen]")";
+  for (const Sql& jede :
+       {Sql("UPDATE aktionen SET argumente=replace(replace(argumente,?1,?2),?3,?4),"
+            "ergebnis=replace(replace(ergebnis,?1,?2),?3,?4) WHERE " VOM_GEDAECHTNIS("werkzeug")),
+        Sql("UPDATE gedaechtnis_objekte SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) "
+            "WHERE instr(inhalt,?1) OR instr(inhalt,?3)"),
+        Sql("UPDATE nachrichten SET text=replace(replace(text,?1,?2),?3,?4) WHERE rolle IN ('freigabe',"
+            "'aktion') AND CASE WHEN json_valid(text) THEN " VOM_GEDAECHTNIS(
+                "json_extract(text,'$.werkzeug')") " END")})
+    TRY(db.run(jede, wert, leer, eingebettet(wert), eingebettet(leer)));
+  std::vector<Arbeitszeile> arbeiten;
+  TRY(db.each(alle_arbeiten, [&](tamrek_store::Row& row) {
+    Arbeitszeile arbeit;
+    row.read(arbeit);
+    if (arbeit.inhalt.contains(wert) || arbeit.inhalt.contains(eingebettet(wert)))
+      arbeiten.push_back(std::move(arbeit));
+  }));
+  for (const Arbeitszeile& jede : arbeiten) {
+    const auto auftrag = base::from_json<Auftrag>(jede.inhalt);
+    if (!auftrag) continue;
+    Auftrag inhalt = ohne_vergessenes(*auftrag, text);
+    if (!jede.offen() && inhalt.text == text) inhalt.text = "[vergessen]";
+    TRY(speicher.vormerken(jede.id, inhalt));
+  }
+  return {};
 }
 
 }  // namespace
@@ -241,8 +287,7 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
                       nennung = R"("konto":)" + Json(konto).write();
     const auto gemerkt = TRY(db.all<std::string>(WEG "DELETE FROM wissen WHERE " IHR_WISSEN " RETURNING text",
                                                  arbeiten, fragen, nennung));
-    for (const std::string& text : gemerkt)
-      TRY(ueberall_ersetzen(db, Json(text).write(), R"("[vergessen]")"));
+    for (const std::string& text : gemerkt) TRY(gemerktes_tilgen(speicher, text));
     TRY(beendete_beantworten(speicher, "Das Postfach, um das es hier ging, hast du entfernt.", jetzt,
                              [&]() -> Result<void> {
                                for (const Sql& jede : aussagen) TRY(db.run(jede, arbeiten, fragen, nennung));
@@ -385,11 +430,12 @@ Result<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinn
 
 namespace {
 
-// Whether a line of the text has all these words, in whatever order.
-bool sagt(std::string_view text, const std::vector<std::string>& worte) {
-  return worte.size() > 1 && std::ranges::any_of(base::split(text, '\n'), [&](std::string_view zeile) {
+// Whether a line of the text has all these words, in whatever order. "Johanna" doesn't speak of Anna.
+bool sagt(std::string_view text, const std::vector<std::string>& gesuchte) {
+  return gesuchte.size() > 1 && std::ranges::any_of(base::split(text, '\n'), [&](std::string_view zeile) {
+           const auto seine = worte(zeile);
            return std::ranges::all_of(
-               worte, [klein = base::lower(zeile)](const std::string& wort) { return klein.contains(wort); });
+               gesuchte, [&](const std::string& wort) { return std::ranges::count(seine, wort) != 0; });
          });
 }
 
@@ -440,24 +486,27 @@ Result<void> fakten_vergessen(Speicher& speicher, const Eintrag& eintrag, const 
   return fakten_leeren(speicher, fakten);
 }
 
-std::string ersetzt(const std::string& text, const std::string& inhalt) {
-  const std::string wert = Json(text).write(), leer = R"("[vergessen]")";
-  return base::replace_all(base::replace_all(inhalt, wert, leer), eingebettet(wert), eingebettet(leer));
-}
-
 }  // namespace
 
-Auftrag ohne_vergessenes(const Auftrag& inhalt, const std::string& text) {
-  return base::from_json<Auftrag>(ersetzt(text, base::to_json(inhalt))).value_or(inhalt);
+Auftrag ohne_vergessenes(Auftrag inhalt, const std::string& text) {
+  Json dialog = Json::list();
+  for (size_t i = 0; i < inhalt.dialog.size(); ++i) {  // a call and its result
+    const Json& teil = inhalt.dialog.at(i);
+    dialog.push_back(vom_gedaechtnis(inhalt.dialog.at(i / 2 * 2)) ? ersetzt(text, teil) : teil);
+  }
+  inhalt.dialog = std::move(dialog);
+  inhalt.erinnerungsTreffer = ersetzt(text, inhalt.erinnerungsTreffer);
+  return inhalt;
 }
 
 Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<std::optional<std::string>> {
-    const auto eintrag = TRY(db.first<Eintrag>("DELETE FROM wissen WHERE id=? RETURNING art,text", id));
+    const auto eintrag =
+        TRY(db.first<Eintrag>("DELETE FROM wissen WHERE id=? AND art!='bereinigt' RETURNING art,text", id));
     if (!eintrag) return std::nullopt;
     TRY(db.run(NUMMERN_FREIGEBEN));
-    TRY(ueberall_ersetzen(db, Json(eintrag->text).write(), R"("[vergessen]")"));
+    TRY(gemerktes_tilgen(speicher, eintrag->text));
     // What was said of it stays in the chat, for the user alone.
     std::vector<int64_t> nachrichten;
     const auto pruefen = [&, worte = suchwoerter(eintrag->text)](tamrek_store::Row& row) {

@@ -33,8 +33,8 @@ Result<void> verbergen(Speicher& speicher, const std::vector<std::string>& konte
 // `restlos` has to follow.
 Result<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id);
 
-// … a tool's result or a job that isn't stored yet, without a text that is to be forgotten.
-Auftrag ohne_vergessenes(const Auftrag& inhalt, const std::string& text);
+// … and a job that isn't stored yet, without what it has read of that in the memory.
+Auftrag ohne_vergessenes(Auftrag inhalt, const std::string& text);
 
 // Takes everything out of facts. Their rows stay, so that nothing else ever gets their numbers.
 Result<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinnerungen);

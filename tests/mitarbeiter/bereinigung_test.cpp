@@ -102,6 +102,26 @@ TEST_F(Bereinigung, ForgetsAnEntryInTheFilesToo) {
   EXPECT_FALSE(ok(vergessen(speicher, id)));
 }
 
+// The same words may be somebody's address on a card that waits for a yes.
+TEST_F(Gedaechtnis, ForgettingAnEntryChangesNoOtherWork) {
+  const std::string adresse = "eva@x.example";
+  ok(speicher.merken(hier, "erinnerung", adresse, "Nutzer", jetzt));
+  ok(speicher.auftrag(hier, Auftragsart::chat, {.text = "Schreib Eva"}, jetzt));
+  const int64_t arbeit = ok(speicher.naechster())->id;
+  const Json brief = Json::object({{"an", Json::list({adresse})}, {"text", ""}}),
+             gemerkt = Json::object({{"text", adresse}});
+  ok(speicher.vorschau(arbeit, "mail.senden", brief, jetzt));
+  ok(speicher.aktion_beginnen(arbeit, "gedaechtnis.merken", gemerkt, jetzt));
+  EXPECT_TRUE(ok(vergessen(speicher, ok(speicher.wissen(hier)).at(0).id)));
+  const auto aktionen = ok(speicher.aktionen(hier));
+  EXPECT_EQ(aktionen.at(0).argumente["text"], Json("[vergessen]"));
+  EXPECT_EQ(aktionen.at(1).argumente, brief);
+
+  speicher.db().run("INSERT INTO wissen(art,text,quelle,zeit) VALUES('bereinigt','','',1)").value();
+  const auto leer = speicher.db().one<int64_t>("SELECT max(id) FROM wissen").value();
+  EXPECT_FALSE(ok(vergessen(speicher, leer)));
+}
+
 // Whoever deletes an entry wants to be rid of what it says, and of nothing else.
 TEST_F(Gedaechtnis, OnlyFactsThatSayTheSameAreForgottenWithAnEntry) {
   struct Fall {

@@ -157,7 +157,8 @@ Result<void> ordner_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argum
 
 // An entry of the assistant's memory.
 Result<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argumente) {
-  const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", id);
+  const auto text =
+      gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=? AND art!='bereinigt'", id);
   if (!text || !*text) return std::unexpected("Diesen Eintrag gibt es im Gedächtnis nicht.");
   argumente.set(eintrag, **text);
   return {};
