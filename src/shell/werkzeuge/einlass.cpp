@@ -27,13 +27,13 @@ bool einmal_erlaubt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& ar
 
 // The user is asked about what he couldn't take back himself: what is lost, leaves the house, is read by
 // others, or says where mail goes and how the assistant works. Nobody has asked for the work on the side, and
-// a stranger's words may be behind it: there only single new entries come about without him, and the very
-// message that it is about is marked and filed.
+// a stranger's words may be behind it: there only new entries that name their source come about without him,
+// and the very message that it is about is marked and filed.
 bool mitarbeiter_fragt(const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
   if (lage.fraglich || lage.geteilt) return true;
   if (werkzeug.ordnet_mail) return !lage.im_gespraech && !lage.eigene_mail;
   if (werkzeug.wirkung_von(argumente) == Wirkung::folgenreich) return true;
-  return !lage.im_gespraech && (!werkzeug.macht_neues(argumente) || argumente.find("serie"));
+  return !lage.im_gespraech && !(werkzeug.mit_quelle && werkzeug.macht_neues(argumente));
 }
 
 bool fragt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
