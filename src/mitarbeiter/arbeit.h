@@ -71,6 +71,7 @@ struct Auftrag {
   int64_t teilVon = 0;                     // a job whose news go on singly
   int64_t gehoert = 0;                     // its newest card of whose outcome the model knows
   bool weiteres = false;                   // more of it waits until that one is decided
+  std::string gesagtes;                    // the model's words beside that one
   base::Json dialog = base::Json::list();  // calls and their results by turns
   base::Json ausstehend;                   // a call for which no server was there
   int64_t bereitMs = 0;                    // not before
@@ -86,7 +87,7 @@ struct Auftrag {
   std::optional<std::string> anbindungenStand;
 
   FIELDS(text, nachricht, eingefuegt, vorgeschlagen, postfach, kontext, ereignisse, anlass, aktion, neu,
-         teilVon, gehoert, weiteres, dialog, ausstehend, bereitMs, stillstand, formatversuche,
+         teilVon, gehoert, weiteres, gesagtes, dialog, ausstehend, bereitMs, stillstand, formatversuche,
          gedaechtnisversuche, lernversuche, netzversuche, serverversuche, gestolpert, gewichen,
          kompressionVersucht, bereinigt, modellantworten, gedaechtnisRevision, erinnerungsTreffer,
          anbindungenStand)

@@ -5,6 +5,7 @@
 #include "base/number.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "base/zeit.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -16,6 +17,13 @@ struct Karte {
   int64_t id = 0;
   std::string argumente;
   FIELDS(id, argumente)
+};
+
+struct Wartende {
+  int64_t id = 0;
+  bool weiter = false;
+  std::string gesagtes;
+  FIELDS(id, weiter, gesagtes)
 };
 
 }  // namespace
@@ -48,10 +56,15 @@ Result<void> karte_zuruecknehmen(Speicher& speicher, int64_t gespraech, int64_t 
                               nummer, gespraech));
   if (!offen) return {};
   TRY(speicher.aktion_ende(nummer, Aktionsstand::nicht_ausgefuehrt, anders_gewollt));
-  return speicher.db().run(
+  const auto arbeit = TRY(speicher.db().first<Wartende>(
       "UPDATE arbeit SET status=iif(json_extract(inhalt,'$.weiteres'),'wartet','erledigt') WHERE "
-      "status='freigabe' AND id=(SELECT arbeit FROM aktionen WHERE id=?)",
-      nummer);
+      "status='freigabe' AND id=(SELECT arbeit FROM aktionen WHERE id=?) RETURNING id,status='wartet',"
+      "coalesce(json_extract(inhalt,'$.gesagtes'),'')",
+      nummer));
+  // It may have answered a question as well, and doesn't speak again.
+  if (!arbeit || arbeit->weiter || base::blank(arbeit->gesagtes)) return {};
+  return speicher.sagen(arbeit->id, "assistent", ohne_zustimmungen(arbeit->gesagtes), now_ms(),
+                        /*vom_modell=*/true);
 }
 
 std::optional<int64_t> genannte_nummer(const Json& genannt) {

@@ -83,8 +83,10 @@ public:
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
     if (!antwort && gestolpert(antwort.error())) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
     // Nothing else is to be done until the user decides, or the model can't say what.
-    if (karte_ && (!entscheidung || entscheidung->werkzeug.empty()))
+    if (karte_ && (!entscheidung || entscheidung->werkzeug.empty())) {
+      if (entscheidung) gang_.inhalt.gesagtes = entscheidung->antwort;
       return speicher_.auf_freigabe_warten(gang_.id, gang_.inhalt);
+    }
     if (fehlt && !gang_.im_chat()) return auf_modell_warten(antwort.error());
     // It has said only now how little it can hold.
     if (!antwort && modell->fenster() != fenster) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
