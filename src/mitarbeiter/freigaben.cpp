@@ -373,8 +373,12 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
     return Gemeint{.einwand =
                        "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren "
                        "Schaltflächen. Ich habe nichts freigegeben."};
-  // He may have the former one in mind.
-  if (ja && gezeigte["argumente"].find(anders_als_zuvor))
+  // He may have the former one in mind, also when the model has taken that back first and then made another.
+  const auto davor = TRY(speicher.db().first<std::string>(
+      "SELECT coalesce(ergebnis,'') FROM aktionen WHERE gespraech=? AND gefragt>0 AND id<? ORDER BY id DESC "
+      "LIMIT 1",
+      gespraech, *karte));
+  if (ja && (gezeigte["argumente"].find(anders_als_zuvor) || davor == Json(anders_gewollt).write()))
     return Gemeint{.einwand =
                        "Diese Vorschau sagt etwas anderes als die vor ihr. Bitte prüfe sie und "
                        "entscheide sie mit ihren Schaltflächen oder mit „ja, " +
