@@ -32,7 +32,7 @@ struct Schreiben : AssistentBei<Anbieter> {
   using Basis = AssistentBei<Anbieter>;
   using Basis::anna, Basis::box, Basis::modell, Basis::site, Basis::speicher, Basis::state;
 
-  void auftrag(const char* text) {
+  void auftrag(const std::string& text) {
     modell->sagt("Gut.");
     EXPECT_EQ(Basis::auftrag(text), "") << text;
     modell->verstummt();
@@ -242,7 +242,9 @@ TYPED_TEST(Schreiben, EachLetterIsKnownByItsNumber) {
 
   this->modell->aendert("mail.senden", {}, "Kran");
   this->auftrag("Schick Bernd seine");
-  this->auftrag("ja");
+  this->auftrag("ja");  // the card before it was taken back, and he may have that one in mind
+  EXPECT_THAT(this->gesendete(), ElementsAre());
+  this->auftrag("ja, " + this->offene_karte());
   EXPECT_THAT(this->entwuerfe(), ElementsAre("Passt."));
   EXPECT_THAT(this->gesendete(), ElementsAre("Der Kran kommt."));
 }
@@ -291,6 +293,24 @@ TEST_F(Aenderungen, ALetterThatHasNoRoomStaysWhole) {
   });
   auftrag("Bernd in Kopie");
   EXPECT_THAT(entwuerfe(), ElementsAre(lang));
+}
+
+// "Schick's ab" and "schick sie ihm nochmal" change nothing of the letter.
+TEST_F(Aenderungen, ALetterGoesAsItIsWhenNothingElseIsNamed) {
+  modell->ruft("mail.senden", {{"an", eva}, {"betreff", "Kran"}, {"text", "Er kommt."}});
+  auftrag("Sag es Eva");
+  modell->aendert("mail.senden");
+  auftrag("Mach das");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe") << "it waits for him already";
+  EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("„ja, " + offene_karte() + "“"));
+  OK(speicher.wiederanlauf(now_ms()));
+  modell->aendert("mail.senden");
+  auftrag("Schick's ab");
+  auftrag("ja");
+  modell->aendert("mail.senden");
+  auftrag("Schick sie ihr nochmal");
+  auftrag("ja");
+  EXPECT_THAT(gesendete(), ElementsAre("Er kommt.", "Er kommt."));
 }
 
 TEST_F(Aenderungen, ANumberThatNamesNothingIsRefused) {

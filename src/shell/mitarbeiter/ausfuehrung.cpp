@@ -339,6 +339,14 @@ struct Vorhaben {
   bool fragt = false;  // the user has to say yes
 };
 
+Json liegt_vor(int64_t karte) {
+  const std::string nummer = std::to_string(karte);
+  return Json::object({{"status", "freigabe"},
+                       {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + nummer +
+                                       " vor. Nur er gibt es frei, mit ihren Schaltflächen oder mit „ja, " +
+                                       nummer + "“. Sag ihm das."}});
+}
+
 Pruefung verstehen(Vorhaben& vorhaben) {
   Aufruf& aufruf = vorhaben.aufruf;
   if (!aufruf.werkzeug)
@@ -347,6 +355,8 @@ Pruefung verstehen(Vorhaben& vorhaben) {
   if (const auto einwand = in_weltzeit(aufruf)) return std::unexpected(Absage(std::string(*einwand)));
   vorhaben.aenderung =
       TRY(uebernehmen(vorhaben.gang, *aufruf.werkzeug, aufruf.name, vorhaben.ersetzt, aufruf.argumente));
+  if (vorhaben.aenderung.liegt_vor)
+    return std::unexpected(Halt(liegt_vor(vorhaben.aenderung.karte), /*gelungen=*/true));
   TRY(wie_gemeint(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
   if (const auto& leere = vorhaben.aenderung.uebergangene; !leere.empty())
     aufruf.argumente.set(std::string(werkzeuge::uebergangen), leere);
@@ -416,11 +426,7 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
   return speicher.db().transaction([&]() -> Result<void> {
     if (gang.im_chat()) {
       if (const auto schon = TRY(gleiche_karte(speicher, gang.gespraech, aufruf.name, aufruf.argumente)))
-        return weiter(
-            gang, aufruf,
-            Json::object({{"status", "freigabe"},
-                          {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
-                                          " vor. Er entscheidet mit ihren Schaltflächen."}}));
+        return weiter(gang, aufruf, liegt_vor(*schon));
     }
     Json zuvor;
     if (aenderung.karte) {

@@ -68,7 +68,8 @@ Json namen_der(const Json& dateien) {
 Geschriebenes aus_aufruf(const AppState& state, const Aktion& aktion) {
   const Json& alle = aktion.argumente;
   Geschriebenes eintrag{.nummer = aktion.id, .werkzeug = aktion.werkzeug, .stand = stand_von(aktion)};
-  eintrag.karte = aktion.status == Aktionsstand::freigabe || aktion.status == Aktionsstand::abgelaufen;
+  eintrag.offen = aktion.status == Aktionsstand::freigabe;
+  eintrag.karte = eintrag.offen || aktion.status == Aktionsstand::abgelaufen;
   for (const auto& [name, wert] : alle.members())
     if (!name.starts_with(vermerk) && name != "ausEntwurf") eintrag.argumente.set(name, wert);
   if (ist_brief(aktion.werkzeug)) {
@@ -237,8 +238,14 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
       leere.push_back(feld);
     }
   }
-  if (!aendert && leere.size() != 1)
+  const bool ist_entwurf = !frueheres->karte && name == "mail.entwurf";
+  if (!aendert && (leere.size() > 1 || (leere.empty() && ist_entwurf)))
     return std::unexpected("Nenne neben „ersetzt\" nur das, was sich ändern soll.");
+  if (!aendert && leere.empty()) {
+    // What has gone goes once more, and what the user can't approve any more he sees anew.
+    aenderung.liegt_vor = frueheres->karte && frueheres->offen;
+    if (aenderung.liegt_vor) return aenderung;
+  }
   const auto leerbar = [&](const std::string& feld) {
     const auto argument = std::ranges::find(werkzeug.argumente, feld, &werkzeuge::Argument::name);
     return argument != werkzeug.argumente.end() && argument->leerbar();

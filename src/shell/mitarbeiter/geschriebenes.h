@@ -19,6 +19,7 @@ Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes);
 struct Aenderung {
   int64_t karte = 0;                      // that it takes the place of; 0: none
   Json entwurf;                           // … and the draft
+  bool liegt_vor = false;                 // the card shows just this call already
   std::vector<std::string> uebergangene;  // fields that were left empty, and stay as they were
 };
 // Completes the arguments of a call that names one of these in "ersetzt". What it doesn't name is as it was.

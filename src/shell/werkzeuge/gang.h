@@ -19,6 +19,7 @@ struct Geschriebenes {
   int64_t nummer = 0;  // by which a call names it that changes it
   std::string werkzeug, stand;
   bool karte = false;  // it asks the user
+  bool offen = false;  // … and he can still say yes
   Json argumente;      // of a call that would write it as it is
   Json namen;          // … and what ids in them stand for
   Json weiter;         // what another version takes over from it
