@@ -23,6 +23,7 @@ enum class Einladungsantwort : uint8_t { zusagen, vorlaeufig, absagen };
 struct Terminliste {
   std::vector<CalendarEvent> termine;
   std::vector<std::string> klagen;  // one German sentence for each item that could not be read
+  std::vector<ItemId> unlesbare;    // … and their ids; "" when nobody can tell
 };
 
 // What a provider lists. An entry that can't be read costs itself, and a folder whose entries can't be listed

@@ -384,11 +384,15 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
   TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
     const Stapel gelesen = TRY(dienst_->posten(lesen_kontext, teil, form));
     for (const Posten& posten : gelesen.posten) {
-      if (posten.fehler) liste.klagen.push_back(posten.fehler->text());
+      if (posten.fehler) {
+        liste.klagen.push_back(posten.fehler->text());
+        liste.unlesbare.push_back(posten.id);
+      }
       if (!posten.element) continue;
       auto termin = termin_lesen(*dienst_, zone, posten.id, *posten.element);
       if (!termin) {
         liste.klagen.push_back(std::move(termin).error());
+        liste.unlesbare.push_back(posten.id);
         continue;
       }
       if (aus_serie(*posten.element))

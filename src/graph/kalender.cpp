@@ -52,10 +52,12 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
                            "&$select=" + terminfelder + "&" + mit_puenktlichkeit + "&$top=100";
   for (const Json& json : TRY(zugang_.alle_seiten(pfad, zeiten_in_utc))) {
     auto termin = termin_aus_json(json, konto_, *kalender);
-    if (termin)
+    if (termin) {
       liste.termine.push_back(std::move(*termin));
-    else
+    } else {
       liste.klagen.push_back(std::move(termin).error());
+      liste.unlesbare.push_back(json["id"].text_or());
+    }
   }
   return liste;
 }

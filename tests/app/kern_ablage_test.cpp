@@ -63,13 +63,19 @@ TYPED_TEST(KernAblage, ADamagedEntryCostsItself) {
   auto postfach = this->postfach();
   const auto aufgabe = [&](const char* titel) { return OK(postfach.aufgabe_speichern({.titel = titel})); };
   const auto kontakt = [&](const char* name) { return OK(postfach.kontakt_speichern({.name = name})); };
+  const auto termin = [&](const char* titel) {
+    const int64_t beginn = this->jetzt + 86'400'000 * 3;
+    return OK(postfach.termin_speichern(
+        {.titel = titel, .beginnMs = beginn, .endeMs = beginn + 3'600'000, .ganztaegig = false}));
+  };
   const std::string kaputte = aufgabe("Kaputt"), andere = aufgabe("Alt"), weg = aufgabe("Weg"),
-                    kaputter = kontakt("Kaputt"), fort = kontakt("Weg");
+                    kaputter = kontakt("Kaputt"), fort = kontakt("Weg"), unlesbar = termin("Kaputt"),
+                    abgesagt = termin("Weg");
   kontakt("Eva");
-  for (const std::string& id : {kaputte, kaputter})
+  for (const std::string& id : {kaputte, kaputter, unlesbar})
     this->box.change(id, [](server::Item& item) { item.damaged = true; });
   this->box.change(andere, [](server::Item& item) { item.subject = "Neu"; });
-  for (const std::string& id : {weg, fort}) this->box.remove(this->box.item(id)->id);
+  for (const std::string& id : {weg, fort, abgesagt}) this->box.remove(this->box.item(id)->id);
   EXPECT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, testing::Not(IsEmpty()));
   std::set<std::string> da;
   for (const auto& jede : OK(aufgaben_lesen(this->api.store(), anna, 9))) da.insert(jede.title);
@@ -78,6 +84,10 @@ TYPED_TEST(KernAblage, ADamagedEntryCostsItself) {
   for (const auto& jeder : OK(kontakte_in(this->api.store(), anna, std::nullopt)))
     da.insert(jeder.display_name);
   EXPECT_THAT(da, ElementsAre("Eva", "Kaputt"));
+  da.clear();
+  for (const auto& jeder : OK(termine_zwischen(this->api.store(), anna, 0, INT64_MAX)))
+    da.insert(jeder.titel);
+  EXPECT_THAT(da, ElementsAre("Kaputt"));
 }
 
 TYPED_TEST(KernAblage, AnAddressBookThatCannotBeStoredKeepsItsContacts) {

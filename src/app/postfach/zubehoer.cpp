@@ -165,7 +165,9 @@ struct Zubehoerlauf {
     // What is missing was cancelled, or was the first date of a series under the id of the series. An all-day
     // event may lie beside the window in the provider's time zone: hence the day's margin.
     const auto kaeme_vor = [&](const CalendarEvent& termin) {
-      return geholt->klagen.empty() && termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms;
+      const bool unlesbar = std::ranges::any_of(
+          geholt->unlesbare, [&](const ItemId& jeder) { return jeder.empty() || jeder == termin.id; });
+      return !unlesbar && termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms;
     };
     if (uebernehmen(abruf, "Termine", vorher, geholt->termine, kaeme_vor))
       geladen(abruf, tamrek_store::Eintragsart::termin, bis);
