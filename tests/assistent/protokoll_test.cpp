@@ -533,6 +533,37 @@ TEST_F(Protokoll, ACorrectionChangesWhatIsThere) {
   EXPECT_EQ(im_kalender(), 2u);
 }
 
+// "Doch nicht, wieder wie vorher": the model has to know how it was.
+TEST_F(Protokoll, TheModelKnowsWhatWasThereBefore) {
+  modell->ruft("aufgaben.speichern", {{"titel", "Monatsbericht"}, {"faelligMs", "2031-01-20"}});
+  modell->sagt("Angelegt.");
+  EXPECT_EQ(auftrag("Neue Aufgabe: Monatsbericht, bis 20. Januar"), "");
+  const int64_t zuerst = aufgaben().at(0).faelligMs.value_or(0);
+  const Json kennung = ergebnis()["kennung"];
+  modell->ruft("aufgaben.speichern", {{"kennung", kennung}, {"faelligMs", "2031-01-27"}});
+  modell->sagt("Geändert.");
+  EXPECT_EQ(auftrag("Doch erst eine Woche später"), "");
+  ASSERT_NE(aufgaben().at(0).faelligMs.value_or(0), zuerst);
+
+  modell->ruft("aufgaben.speichern", {{"kennung", kennung}, {"faelligMs", zuerst}});
+  modell->sagt("Wie vorher.");
+  EXPECT_EQ(auftrag("Ach nein, wieder wie vorher"), "");
+  const std::string verlauf =
+      Json::parse(modell->gefragt.at(modell->gefragt.size() - 2).user).value()["verlauf"].write();
+  EXPECT_THAT(verlauf, testing::AllOf(HasSubstr(", davor {"), HasSubstr(std::to_string(zuerst)),
+                                      HasSubstr("20.01.2031")));
+  EXPECT_EQ(aufgaben().at(0).faelligMs, zuerst);
+
+  // What was emptied is a change like any other.
+  modell->ruft("aufgaben.speichern", {{"kennung", kennung}, {"leeren", Json::list({"faelligMs"})}});
+  modell->sagt("Ohne Frist.");
+  EXPECT_EQ(auftrag("Die Frist kann weg"), "");
+  const Json argumente = Json::parse(letzte("aktion")).value()["argumente"];
+  ASSERT_NE(argumente.find("faelligMs"), nullptr) << argumente.write();
+  EXPECT_TRUE(argumente["faelligMs"].is_null());
+  EXPECT_EQ(argumente["_vemraBisher"]["faelligMs"], Json(zuerst));
+}
+
 // Only appointments remind.
 TEST_F(Protokoll, AReminderBecomesAnAppointment) {
   constexpr int64_t tag = 86'400'000;

@@ -120,7 +120,8 @@ constexpr std::string_view im_gespraech =
     "Schaltflächen. Wichtige Widersprüche und Unsicherheiten nennst du immer.\n"
 
     "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
-    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen.\n"
+    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Hinter „davor“ "
+    "steht dort, wie es vor einer Änderung war.\n"
 
     "Deine Entwürfe und Briefe und alles, was auf das Ja des Nutzers wartet, stehen mit Nummer in "
     "geschriebenes, das Neueste zuerst. Will er davon etwas anders, gesendet oder noch einmal, rufe das "

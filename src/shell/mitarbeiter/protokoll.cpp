@@ -18,8 +18,8 @@ using werkzeuge::Werkzeug;
 
 namespace {
 
-constexpr size_t laengste_angabe = 2'000,  // characters: the page loads them with each look at the chat
-    laengster_titel = 120;                 // … and the model reads a hundred of them
+constexpr size_t laengste_angabe = 20'000,  // characters: the page loads them with each look at the chat
+    laengster_titel = 120;                  // … and the model reads a hundred of them
 
 struct Eintragung {
   std::string_view werkzeug;
@@ -28,20 +28,22 @@ struct Eintragung {
   std::string grund = {};    // "": it has happened
   std::string kennung = {};  // by which the model changes it when the user thinks better of it
   std::string hinweis = {};  // what the tool can't do of what he may expect
+  Json davor = {};           // what was there, for the model: he may want it back
 };
 
 Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::string& was_fuer_modell) {
   const bool getan = eintragung.grund.empty();
   const std::string was = was_fuer_modell.empty() ? "" : " „" + was_fuer_modell + "“";
-  const Json text =
-      Json::object({{"argumente", eintragung.argumente},
-                    {"grund", getan ? Json() : Json(eintragung.grund)},
-                    {"hinweis", eintragung.hinweis.empty() ? Json() : Json(eintragung.hinweis)},
-                    {"vermerk", std::string(eintragung.werkzeug) + was + ": " +
-                                    (getan ? "ausgeführt" : "nicht ausgeführt. " + eintragung.grund) +
-                                    (eintragung.kennung.empty() ? "" : ", Kennung " + eintragung.kennung)},
-                    {"was", eintragung.was},
-                    {"werkzeug", eintragung.werkzeug}});
+  const Json text = Json::object(
+      {{"argumente", eintragung.argumente},
+       {"grund", getan ? Json() : Json(eintragung.grund)},
+       {"hinweis", eintragung.hinweis.empty() ? Json() : Json(eintragung.hinweis)},
+       {"vermerk", std::string(eintragung.werkzeug) + was + ": " +
+                       (getan ? "ausgeführt" : "nicht ausgeführt. " + eintragung.grund) +
+                       (eintragung.kennung.empty() ? "" : ", Kennung " + eintragung.kennung) +
+                       (eintragung.davor.size() == 0 ? "" : ", davor " + eintragung.davor.write())},
+       {"was", eintragung.was},
+       {"werkzeug", eintragung.werkzeug}});
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
 }
 
@@ -105,17 +107,27 @@ Result<std::optional<std::string>> bisheriger_ordner(const Gang& gang, const Wer
 }
 
 // Also what a text has taken the place of, which lies in an object of its own.
-Json gekuerzt(const Json& angaben) {
+Json gekuerzt(const Json& angaben, size_t laenge) {
   Json kurze = Json::object();
   for (const auto& [name, wert] : angaben.members()) {
     if (name == "_vemraStand") continue;
     const std::string text = wert.text_or();
-    const std::string_view anfang = base::first_chars(text, laengste_angabe);
-    kurze.set(name, wert.is_object()              ? gekuerzt(wert)
+    const std::string_view anfang = base::first_chars(text, laenge);
+    kurze.set(name, wert.is_object()              ? gekuerzt(wert, laenge)
                     : anfang.size() < text.size() ? Json(std::string(anfang) + " …")
                                                   : wert);
   }
   return kurze;
+}
+
+// The former values of what a call has changed, which the model was allowed to change and so may know.
+Json davor(const Json& benannte) {
+  Json werte = benannte["_vemraBisher"];
+  if (werte.size() == 0) return Json::object();
+  // The days of an appointment that still lasts whole days are no times.
+  if (const Json* tage = benannte.find("ganztaegig"); tage && !werte.find("ganztaegig"))
+    werte.set("ganztaegig", *tage);
+  return mit_ortszeiten(gekuerzt(werte, laengster_titel));
 }
 
 // … as the chat has told it. Mail that was moved has another id since then.
@@ -203,7 +215,7 @@ Json benannt(Gang& gang, const Werkzeug& werkzeug, Json argumente) {
     Json bisher = argumente["_vemraBisher"];
     argumente.set("_vemraBisher", bisher.set("ordner", **woher));
   }
-  return gekuerzt(argumente);
+  return gekuerzt(argumente, laengste_angabe);
 }
 
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
@@ -214,7 +226,8 @@ Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& b
                     .was = was,
                     .argumente = benannte,
                     .kennung = ergebnis["kennung"].text_or(ergebnis["entwurf"].text_or()),
-                    .hinweis = ergebnis["eingereiht"] == Json(true) ? "" : ergebnis["hinweis"].text_or()},
+                    .hinweis = ergebnis["eingereiht"] == Json(true) ? "" : ergebnis["hinweis"].text_or(),
+                    .davor = davor(benannte)},
                    was);
 }
 
@@ -253,9 +266,9 @@ private:
 
 Result<void> befragtes_zeigen(Gang& gang, std::string_view werkzeug, const Json& argumente) {
   const std::string alle = base::collapse_space(worte(argumente)),
-                    anfang(base::first_chars(alle, laengster_titel)),
-                    was = anfang.size() < alle.size() ? anfang + " …" : alle;
-  return eintragen(gang, {.werkzeug = werkzeug, .was = was, .argumente = argumente}, was);
+                    anfang(base::first_chars(alle, laengster_titel));
+  return eintragen(gang, {.werkzeug = werkzeug, .was = alle, .argumente = argumente},
+                   anfang.size() < alle.size() ? anfang + " …" : alle);
 }
 
 std::unique_ptr<Quellenleser> fachquellen(Gang& gang) {

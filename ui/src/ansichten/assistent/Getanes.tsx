@@ -29,12 +29,14 @@ export function Getanes({ text }: { text: string }) {
       <summary>
         <Ikone name="check-circle" />
         <span>
-          {g.name}
-          <small>
-            {unverdreht(
-              [wesentliches(g.argumente), mehrere && neuIn(g.argumente)].filter(Boolean).join(" · "),
-            )}
-          </small>
+          {unverdreht(g.name)}
+          {!g.gefragt && (
+            <small>
+              {unverdreht(
+                [wesentliches(g.argumente), mehrere && neuIn(g.argumente)].filter(Boolean).join(" · "),
+              )}
+            </small>
+          )}
           {g.hinweis && <small>{g.hinweis}</small>}
         </span>
       </summary>

@@ -76,3 +76,30 @@ test("an answer that reads like the program's own messages is still the model's"
   ]);
   act(() => wurzel.unmount());
 });
+
+test("what a company's system was asked stays in sight among many changes, with all its words", () => {
+  const ort = document.body.appendChild(document.createElement("div"));
+  const wurzel = createRoot(ort);
+  const wort = `Kran ${"lang ".repeat(120)}am Ende`;
+  const aktion = (id: number, werkzeug: string, was: string): Chatnachricht => ({
+    id,
+    rolle: "aktion",
+    text: JSON.stringify({ werkzeug, was, argumente: { titel: was }, grund: null }),
+    zeit: 1,
+  });
+  const taten = Array.from({ length: 14 }, (_, i) =>
+    i === 7 ? aktion(20 + i, "anbindung.crm.suchen", wort) : aktion(20 + i, "aufgaben.speichern", `Nr. ${i}`),
+  );
+  zeige([frage, ...taten], null);
+  act(() => wurzel.render(<Verlauf />));
+  const gefragt = [...ort.querySelectorAll(".qd-getanes > summary")].filter((z) =>
+    z.textContent.includes(`Gefragt: crm · suchen: „${wort}“`),
+  );
+  expect(gefragt).toHaveLength(1);
+  expect(gefragt[0]!.closest(".qd-schritte")).toBeNull();
+  expect([...ort.querySelectorAll(".qd-schritte > summary")].map((z) => z.textContent)).toEqual([
+    "7 Änderungen ausgeführt",
+    "6 Änderungen ausgeführt",
+  ]);
+  act(() => wurzel.unmount());
+});

@@ -7,7 +7,7 @@ import { Beschaedigt } from "./Beschaedigt";
 import { FREIGABEZEIT } from "./freigabe";
 import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
 import { ENTSTEHT, Nachricht } from "./Nachricht";
-import { istVerweigert } from "./protokoll";
+import { stehtFuerSich } from "./protokoll";
 import { istEntscheidung, sagtNeues } from "./Vomprogramm";
 import { Anfang } from "./Anfang";
 import "./Verlauf.css";
@@ -86,7 +86,7 @@ function gruppiere(nachrichten: readonly Chatnachricht[]): Gruppe[] {
   let offene: Partial<Record<"schritte" | "getanes", Chatnachricht[]>> = {};
   for (const n of nachrichten) {
     const art = GRUPPEN[n.rolle];
-    if (!art || istVerweigert(n.text)) {
+    if (!art || stehtFuerSich(n.text)) {
       offene = {};
       gruppen.push(n);
     } else if (offene[art]) offene[art].push(n);

@@ -37,8 +37,25 @@ test("a change tells without a click what it has changed", () => {
       { betreff: "AW: Kran", an: ["eva@hafen.example"], blindkopie: ["max@hafen.example"] },
       "An: eva@hafen.example · Bcc: max@hafen.example",
     ],
-    [{ titel: "Preise", text: "ab Januar", nurLokal: true }, "Nur auf diesem Rechner"],
-    [{ text: "Rechnungen werden Aufgaben" }, "Rechnungen werden Aufgaben"],
+    [{ titel: "Preise", text: "ab Januar", nurLokal: true }, "Nur auf diesem Rechner · Text: ab Januar"],
+    [{ text: "Rechnungen werden Aufgaben" }, "Text: Rechnungen werden Aufgaben"],
+    [
+      { kennung: "t1", ort: "Halle 3", text: "5000 Euro", ergaenzen: true, _vemraBisher: { ort: "Büro" } },
+      "Ort: Halle 3 statt Büro · Text (kommt dazu): 5000 Euro",
+    ],
+    [
+      { kennung: "a1", faelligMs: null, _vemraBisher: { faelligMs: Date.UTC(2027, 0, 8) } },
+      "Fällig: – statt Fr., 08.01.2027",
+    ],
+    [{ kennung: "t1", ort: "", _vemraBisher: { ort: "Büro" } }, "Ort: – statt Büro"],
+    [
+      {
+        beginnMs: montag,
+        endeMs: montag + 7_200_000,
+        _vemraBisher: { endeMs: montag + 3_600_000 },
+      },
+      "Montag, 11. Januar 2027 um 09:00 · Ende: Montag, 11. Januar 2027 um 11:00 statt Montag, 11. Januar 2027 um 10:00",
+    ],
   ] as const)
     expect(wesentliches(argumente)).toBe(soll);
 });

@@ -238,11 +238,10 @@ export function angaben(argumente: unknown): Angabe[] {
   return alle;
 }
 
-function zeitangabe({ beginnMs, endeMs, faelligMs, ganztaegig }: Record<string, unknown>): string {
-  if (typeof beginnMs === "number" && ganztaegig === true)
-    return [...new Set([beginnMs, Number(endeMs) - 1 || beginnMs].map(utcTag))].join(" – ");
-  if (typeof beginnMs === "number") return vollesDatum(beginnMs);
-  return typeof faelligMs === "number" ? utcTag(faelligMs) : "";
+function zeitangabe({ beginnMs, endeMs, ganztaegig }: Record<string, unknown>): string {
+  if (typeof beginnMs !== "number") return "";
+  if (ganztaegig !== true) return vollesDatum(beginnMs);
+  return [...new Set([beginnMs, Number(endeMs) - 1 || beginnMs].map(utcTag))].join(" – ");
 }
 
 /** "Donnerstag, 7. Mai 2026 um 15:00 statt 14:00" */
@@ -252,33 +251,29 @@ function zeitwechsel(argumente: Record<string, unknown>, bisher: Record<string, 
   const [b, davor] = [argumente.beginnMs, bisher.beginnMs];
   const selberTag =
     typeof b === "number" && typeof davor === "number" && mitternacht(b) === mitternacht(davor);
-  const was = typeof argumente.faelligMs === "number" ? "Fällig: " : "";
-  if (!alt || alt === neu) return neu && was + neu;
-  return `${was}${neu} statt ${selberTag && alt.includes(":") ? uhrzeit(davor as number) : alt}`;
+  if (!alt || alt === neu) return neu;
+  return `${neu} statt ${selberTag && alt.includes(":") ? uhrzeit(davor as number) : alt}`;
 }
 
-/** Arguments that are told in other words, and those that are told also where nothing was there before. */
-const ANDERS = new Set([
-  "beginnMs",
-  "endeMs",
-  "faelligMs",
-  "ganztaegig",
-  "titel",
-  "text",
-  "erledigt",
-  "gelesen",
+/** Arguments that are told in other words. */
+const ANDERS = new Set(["beginnMs", "titel", "erledigt", "gelesen", "serie", "nurLokal"]);
+/** Those that say what it is about, or follow from others: they count where something else was there before. */
+const WORUM = new Set([
+  ...["konto", "kennung", "id", "betreff", "name", "anhang", "endeMs", "ganztaegig"],
+  ...["antwortAuf", "weiterleitungVon", "ausEntwurf", "quelle"],
 ]);
-const IMMER = new Set(["an", "kopie", "blindkopie", "kategorien", "ordner", "markiert"]);
 
-/**
- * What has to be seen of a change without a click: its day, the folder, who is to get it, what is remembered from now
- * on; and what was there before, so that it can be taken back.
- */
+/** So much of a text is seen before the line is opened. */
+const ANFANG = 300;
+const anfang = (text: string) => (text.length > ANFANG ? `${text.slice(0, ANFANG).trimEnd()} …` : text);
+
+/** All that a change says, and what was there before, so that it can be taken back; of long texts the beginning. */
 export function wesentliches(argumente: unknown): string {
   if (!istObjekt(argumente)) return "";
-  const { serie, erledigt, gelesen, text, titel, betreff, _vemraUmfang } = argumente;
+  const { beginnMs, endeMs, serie, erledigt, gelesen, titel, _vemraUmfang } = argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
-  const alle = [
+  const dauertGleich = Number(endeMs) - Number(beginnMs) === Number(bisher.endeMs) - Number(bisher.beginnMs);
+  return [
     zeitwechsel(argumente, bisher),
     istText(_vemraUmfang) && `Betrifft ${_vemraUmfang}`,
     argumente._vemraVorbei === true && "Diese Zeit ist schon vorbei",
@@ -289,13 +284,17 @@ export function wesentliches(argumente: unknown): string {
     argumente.nurLokal === true && argumentname("nurLokal"),
     bisher.titel !== undefined && bisher.titel !== titel && `Heißt jetzt „${alsText(titel)}“`,
     ...angaben(argumente)
-      .filter(
-        ({ argument, lang, weg }) => !lang && !ANDERS.has(argument) && (weg.length || IMMER.has(argument)),
-      )
-      .map((a) => `${a.name}: ${a.zeilen.join(", ")}${a.weg.length ? ` statt ${a.weg.join(", ")}` : ""}`),
-  ].filter(Boolean);
-  if (alle.length) return alle.join(" · ");
-  return typeof text === "string" && titel === undefined && betreff === undefined ? text : "";
+      .filter(({ argument, zeilen, weg }) => {
+        if (!argument || ANDERS.has(argument) || (argument === "endeMs" && dauertGleich)) return false;
+        return weg.length > 0 || (!WORUM.has(argument) && zeilen.join("") !== "–");
+      })
+      .map(
+        (a) =>
+          `${a.name}: ${anfang(a.zeilen.join(", "))}${a.weg.length ? ` statt ${anfang(a.weg.join(", "))}` : ""}`,
+      ),
+  ]
+    .filter(Boolean)
+    .join(" · ");
 }
 
 /** The mailbox of a new entry, which may not be the one that the user had in mind. */

@@ -11,6 +11,8 @@ export interface Getanes {
   grund: string | null;
   /** What can't be expected of it. */
   hinweis: string | null;
+  /** It has changed nothing: a company's system got these words. */
+  gefragt: boolean;
 }
 
 export function benenne(werkzeug: string, was: unknown, argumente: unknown): string {
@@ -19,7 +21,11 @@ export function benenne(werkzeug: string, was: unknown, argumente: unknown): str
   );
 }
 
-export const istVerweigert = (text: string) => Boolean(liesGetanes(text)?.grund);
+/** What nobody may miss among many changes: what came to nothing, and what has left the house. */
+export function stehtFuerSich(text: string): boolean {
+  const g = liesGetanes(text);
+  return Boolean(g?.grund || g?.gefragt);
+}
 
 /** Null: no note but a text, such as after a clean-up. */
 export function liesGetanes(text: string): Getanes | null {
@@ -32,5 +38,6 @@ export function liesGetanes(text: string): Getanes | null {
     argumente: g.argumente,
     grund: typeof g.grund === "string" ? g.grund : null,
     hinweis: typeof g.hinweis === "string" ? g.hinweis : null,
+    gefragt,
   };
 }
