@@ -34,3 +34,20 @@ test("what he makes for himself beside a shared mailbox stays his own", async ()
   await bis(() => da(eigenes), "the task is in the user's own mailbox");
   assert.equal(await da(vertrieb), false);
 });
+
+test("what he makes of a mail in a shared mailbox is his own, too, and the task is made once", async () => {
+  const anzahl = async (konto) => (await p.rufe("aufgaben", { nurOffene: true, konto })).length;
+  const davor = [await anzahl(eigenes), await anzahl(vertrieb)];
+  await seite.ansicht("E-Mail");
+  const waehle = async (was) => {
+    await seite.locator(".qd-zeile:not(.qd-ueberschrift)").first().click({ button: "right" });
+    await seite.getByRole("menuitem", { name: was }).click();
+  };
+  await waehle("Aufgabe daraus machen");
+  await seite.getByText("Aufgabe angelegt.").waitFor();
+  await waehle("Aufgabe daraus machen");
+  await seite.getByText("Diese Aufgabe gibt es schon.").waitFor();
+  assert.deepEqual([await anzahl(eigenes), await anzahl(vertrieb)], [davor[0] + 1, davor[1]]);
+  await waehle("Termin daraus machen");
+  await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Kalender").hatWert(eigenes);
+});

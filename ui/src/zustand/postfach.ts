@@ -59,8 +59,7 @@ export const setzeHier = (welches: typeof hier): void => void (hier = welches);
 export const arbeitskonto = (): string => bleibendesKonto(hier());
 
 /** Where he makes something for himself: others read in a shared one, so it goes to the account that opens it. */
-export function eigenesKonto(): string {
-  const konto = arbeitskonto();
+export function eigenesKonto(konto = arbeitskonto()): string {
   return postfaecher.lies().konten?.find((k) => k.adresse === konto)?.haupt ?? konto;
 }
 

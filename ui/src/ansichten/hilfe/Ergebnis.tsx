@@ -6,6 +6,8 @@ import { melde, meldeFehler } from "../../teile/Meldungen";
 import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
+import { eigenesKonto, kenneKonten } from "../../zustand/postfach";
+import { aufgabenplatz } from "../aufgaben/ausNachricht";
 import { Kasten } from "./Kasten";
 import { Signaturkontakt } from "./Signaturkontakt";
 import { terminzeit } from "./terminzeit";
@@ -64,16 +66,16 @@ export function Ergebnis({
 }
 
 function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kind: "tasks" }>>) {
-  const { wert: da, neu } = useLaden(n.id, () => befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto }));
+  const { wert: platz, neu } = useLaden(n.id, () => aufgabenplatz({ id: n.id, konto }));
   if (!ergebnis.tasks.length) return <p>Aus dieser Nachricht folgt für dich keine Aufgabe.</p>;
-  const uebernimm = (titel: string) =>
+  const uebernimm = (titel: string, { konto, quelle }: NonNullable<typeof platz>) =>
     befehle
       .aufgabe_merken({
         id: null,
         titel,
         faelligMs: null,
         erledigt: false,
-        quelle: n.id,
+        quelle,
         ordner: null,
         konto,
       })
@@ -86,10 +88,10 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
             {a.title}
             <small>{a.due}</small>
           </span>
-          {da?.some((b) => b.titel === a.title) ? (
+          {platz?.da.some((b) => b.titel === a.title) ? (
             <small>Eingetragen</small>
           ) : (
-            <Antwortknopf klein disabled={!da} onClick={() => uebernimm(a.title)}>
+            <Antwortknopf klein disabled={!platz} onClick={() => platz && uebernimm(a.title, platz)}>
               Übernehmen
             </Antwortknopf>
           )}
@@ -111,8 +113,9 @@ function Terminwahl({ n, konto, ergebnis: e }: Eigenschaften<Extract<Einfaches, 
             symbol="calendar-plus"
             onClick={async () => {
               const { neuerTermin } = await import("../kalender/editor");
+              await kenneKonten();
               const zeit = terminzeit(slot, n.receivedAt);
-              neuerTermin({ titel: e.title, konto, ...zeit });
+              neuerTermin({ titel: e.title, konto: eigenesKonto(konto), ...zeit });
               // The form begins with today, which is not what the button has said.
               if (!zeit)
                 melde(`„${slot}“ steht noch nicht im Termin: Bitte trag die Zeit selbst ein.`, "fehler");

@@ -3,7 +3,7 @@
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { meldeFehler } from "../../teile/Meldungen";
-import { eigenesKonto, postfaecher } from "../../zustand/postfach";
+import { eigenesKonto, kenneKonten, postfaecher } from "../../zustand/postfach";
 import type { Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
 import { ausgeblendet } from "./sichtbar";
@@ -71,8 +71,9 @@ export async function terminAus({ id, konto }: { id: string; konto: string }): P
     // The second one fetches a message that another device has just filed.
     const n = (await befehle.message({ id, konto })) ?? (await befehle.nachricht_zitieren({ id, konto }));
     if (!n) throw new Ablehnung("Die Nachricht liegt hier nicht mehr.");
+    await kenneKonten();
     neuerTermin({
-      konto,
+      konto: eigenesKonto(konto),
       titel: n.subject.replace(/^((AW|RE|WG|FW|FWD|Antwort)\s*:\s*)+/i, "").trim(),
       nachricht: n.body.join("\n\n").trim(),
     });
