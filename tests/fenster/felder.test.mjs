@@ -55,6 +55,16 @@ test("day, Tab, time: nothing lies between the two", async () => {
   await feld("Beginn, Uhrzeit").hatWert("08:00");
 });
 
+test("arrows go through the open list of times, and Enter takes one without saving", async () => {
+  await feld("Beginn, Uhrzeit").click();
+  await druecke("ArrowDown");
+  await druecke("ArrowDown");
+  await druecke("ArrowUp");
+  await druecke("Enter");
+  await seite.locator(".qd-zeitliste").waitFor({ state: "detached" });
+  await feld("Beginn, Uhrzeit").hatWert("08:30");
+});
+
 test("what can't be read is named at its field, and nothing is saved", async () => {
   const zahl = formular.getByRole("spinbutton");
   for (const [wo, unklares, klares, was] of [
@@ -142,6 +152,10 @@ test("Enter among the guests takes a name or does nothing, and after Esc it goes
   // Between the fields the keys are the form's, too.
   await formular.getByText("Neuer Termin").click();
   await druecke("Control+s");
+  const frage = seite.getByRole("dialog", { name: "Termin speichern?" });
+  await frage.waitFor(); // others would get mail by that
+  assert.deepEqual(await gesendet(), []);
+  await frage.getByRole("button", { name: "Speichern und einladen" }).click();
   await formular.waitFor({ state: "detached" });
   await bis(async () => (await gesendet()).length === 1);
 });

@@ -102,6 +102,11 @@ export function Zeitfeld({
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [offen]);
 
+  useLayoutEffect(
+    () => liste.current?.querySelector(".qd-an")?.scrollIntoView({ block: "nearest" }),
+    [minute],
+  );
+
   const nimm = (m: number) => {
     setText(null);
     onMinute(((m % TAGESMINUTEN) + TAGESMINUTEN) % TAGESMINUTEN, Math.floor(m / TAGESMINUTEN));
@@ -124,6 +129,14 @@ export function Zeitfeld({
   const taste = (e: KeyboardEvent) => {
     if (e.key === "Enter") {
       uebernimm();
+      // In the open list it takes the time; the next one sends the form.
+      if (offen && !e.ctrlKey) e.preventDefault();
+      setOffen(false);
+    } else if (offen && (e.key === "ArrowDown" || e.key === "ArrowUp")) {
+      e.preventDefault();
+      const naechste =
+        e.key === "ArrowDown" ? zeiten.find((m) => m > minute) : zeiten.findLast((m) => m < minute);
+      if (naechste !== undefined) nimm(naechste);
     } else if (e.key === "ArrowDown" || e.key === "ArrowUp") {
       e.preventDefault();
       const weiter = e.key === "ArrowDown" ? 15 : -15;
