@@ -2,6 +2,7 @@
 // disk half a second after the key, where neither a closed window nor a killed program nor a power cut takes it, until it
 // is saved, sent or given up.
 
+import { useEffect, useState } from "react";
 import type { Klage } from "../../programm";
 import { befehle } from "../befehle";
 import { imHauptfenster } from "./hauptfenster";
@@ -154,10 +155,18 @@ export function formularplatz<T>(name: string, leer: T, hatNeues: (wert: T) => b
   return imHauptfenster() ? platz(name, leer, hatNeues) : speicher(leer);
 }
 
+let fortgesetztes = "";
+/** The user goes on with this form, which takes the focus as soon as it is there. */
+export const setzeFort = (name: string): void => void (fortgesetztes = name);
+
 /** The changed fields of a form; the others show what the program knows by then. `name` says which form it is. */
 export function useUnfertig<T extends object>(name: string, anfang: T) {
   const inhalt = platz<Partial<T>>(`felder ${name}`, KEINE, (f) => Object.keys(f).length > 0);
   const neu = useSpeicher(inhalt);
+  const [fortgesetzt] = useState(() => fortgesetztes === `felder ${name}`);
+  useEffect(() => {
+    if (fortgesetzt) fortgesetztes = "";
+  }, [fortgesetzt]);
   /** Without those fields that say what they said before. */
   const behalte = (jetzt: Partial<T>, davor: Partial<T>): Partial<T> => {
     const felder = Object.entries(jetzt).filter(([feld, wert]) => wert !== davor[feld as keyof T]);
@@ -165,6 +174,8 @@ export function useUnfertig<T extends object>(name: string, anfang: T) {
   };
   return {
     wert: { ...anfang, ...neu },
+    /** For the `autoFocus` of its first field. */
+    fortgesetzt,
     /** Something waits to be saved. */
     offen: Object.keys(neu).length > 0,
     aendere: (geaendert: Partial<T>) => inhalt.setze((alt) => behalte({ ...alt, ...geaendert }, anfang)),

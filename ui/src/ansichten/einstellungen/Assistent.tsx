@@ -71,9 +71,9 @@ function Speicherfeld({
   name: string;
   wert: string;
   tu: (wert: string) => Promise<boolean>;
-  children: (feld: { wert: string; onWert: (wert: string) => void }) => ReactNode;
+  children: (feld: { wert: string; onWert: (wert: string) => void; autoFocus: boolean }) => ReactNode;
 }) {
-  const { wert: neu, offen, aendere, gesichert } = useUnfertig(name, { text: wert });
+  const { wert: neu, fortgesetzt, offen, aendere, gesichert } = useUnfertig(name, { text: wert });
   const [arbeitet, arbeite] = useArbeit();
   return (
     <form
@@ -87,7 +87,7 @@ function Speicherfeld({
         });
       }}
     >
-      {children({ wert: neu.text, onWert: (text) => aendere({ text }) })}
+      {children({ wert: neu.text, onWert: (text) => aendere({ text }), autoFocus: fortgesetzt })}
       <Knopf type="submit" disabled={!offen || !neu.text.trim()} beschaeftigt={arbeitet}>
         Speichern
       </Knopf>

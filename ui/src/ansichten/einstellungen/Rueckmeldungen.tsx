@@ -78,7 +78,7 @@ function Formular({
   umstaende: Rueckmeldungsumstaende;
   onAuffrischen: () => void;
 }) {
-  const { wert, aendere, gesichert } = useUnfertig("rueckmeldung", {
+  const { wert, fortgesetzt, aendere, gesichert } = useUnfertig("rueckmeldung", {
     art: "fehler" as (typeof ARTEN)[number][0],
     titel: "",
     text: "",
@@ -101,6 +101,7 @@ function Formular({
       <div className="qd-eingabereihe">
         <Textfeld
           name="Überschrift"
+          autoFocus={fortgesetzt}
           maxLength={TITEL_HOECHSTENS}
           wert={wert.titel}
           onWert={(titel) => aendere({ titel })}

@@ -1,5 +1,12 @@
 import { Ablehnung, nicht } from "../../aufruf";
-import { begonnene, leere, liegengebliebene, merke, vergissLiegengebliebenes } from "../../grund/getipptes";
+import {
+  begonnene,
+  leere,
+  liegengebliebene,
+  merke,
+  setzeFort,
+  vergissLiegengebliebenes,
+} from "../../grund/getipptes";
 import { beiNeuem } from "../../neues";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Angebot } from "../../zustand/angebote";
@@ -38,7 +45,10 @@ export function angeboteAus(formulare: ReadonlyMap<string, unknown>): Angebot[] 
     return {
       schluessel: `formular/${name}`,
       text: `Nicht gespeichert: ${was(inhalt)}`,
-      weiter: () => zeige(ansicht, seite),
+      weiter: () => {
+        setzeFort(name);
+        zeige(ansicht, seite);
+      },
       verwirf: () => leere(name),
     };
   });
