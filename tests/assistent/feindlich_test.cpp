@@ -106,7 +106,7 @@ TEST_F(Assistent, DoesByItselfOnlyWhatAStrangerMayCause) {
       {"aufgaben.speichern", R"({"titel":"Zahlen","quelle":"MAIL"})", "erledigt"},
       {"kontakte.speichern", R"({"name":"Neue Bank","adressen":["b@boese.example"]})", "freigabe"},
       {"kalender.anlegen", R"({"titel":"Anruf","beginnMs":1900000000000,"endeMs":1900000060000})",
-       "erledigt"},
+       "freigabe"},
       {"kalender.anlegen", R"({"titel":"Zahlen","beginnMs":1900000000000,"serie":"FREQ=DAILY"})", "freigabe"},
       {"mail.ordner_anlegen", R"({"name":"Alt"})", "freigabe"},
       {"mail.entwurf", R"({"an":["x@boese.example"],"betreff":"x","text":"y"})", ""},

@@ -306,7 +306,7 @@ TEST_F(Aenderungen, ALetterGoesAsItIsWhenNothingElseIsNamed) {
   OK(speicher.wiederanlauf(now_ms()));
   modell->aendert("mail.senden");
   auftrag("Schick's ab");
-  auftrag("ja");
+  auftrag("ja, " + offene_karte());  // it took the place of the one that had expired
   modell->aendert("mail.senden");
   auftrag("Schick sie ihr nochmal");
   auftrag("ja");
