@@ -47,7 +47,8 @@ Result<void> ueberall_ersetzen(tamrek_store::Datenbank& db, const std::string& j
 #define VOM_GEDAECHTNIS(werkzeug) "(" werkzeug " GLOB 'gedaechtnis.*' OR " werkzeug " GLOB 'auftrag.*')"
 bool vom_gedaechtnis(const Json& ruf) {
   const std::string werkzeug = ruf["werkzeug"].text_or();
-  return werkzeug.starts_with("gedaechtnis.") || werkzeug.starts_with("auftrag.");
+  return werkzeug.starts_with("gedaechtnis.") || werkzeug.starts_with("auftrag.") ||
+         werkzeug == "mitarbeiter.stand";  // which lists what those did
 }
 
 // JSON without a text that is to be forgotten. Results of tools are texts of it.
