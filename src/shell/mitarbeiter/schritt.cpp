@@ -130,6 +130,7 @@ private:
                       {"jetzt", ortszeit(now_ms())},
                       {"jetztMs", now_ms()},
                       {"nutzerauftrag", gang_.im_chat() ? Json(inhalt.text) : Json()},
+                      {"seither", TRY(seither_gesagtes())},
                       {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
                                                   {"proaktiv", einstellungen_.proaktiv},
                                                   {"tageslimit", einstellungen_.tageslimit}})},
@@ -146,6 +147,26 @@ private:
     gang_.inhalt.gedaechtnisRevision = TRY(speicher_.gedaechtnis_revision());
     return zusammenstellen(speicher_, gang_.gespraech, grenzen, std::move(anfrage), std::move(auftrag),
                            inhalt.nachricht ? std::optional(inhalt.nachricht) : std::nullopt);
+  }
+
+  // An order that goes on after a card may be days old. Who has thought better of a part of it has said so
+  // since.
+  Result<Json> seither_gesagtes() {
+    constexpr size_t lang = 2'000;
+    if (!gang_.im_chat() || (!karte_ && !gang_.inhalt.gehoert)) return Json();
+    Json alles = Json::list();
+    for (const std::string& jedes :
+         TRY(speicher_.db().all<std::string>("SELECT text FROM (SELECT id,text FROM nachrichten WHERE "
+                                             "gespraech=? AND rolle='nutzer' AND id>? "
+                                             "ORDER BY id DESC LIMIT 10) ORDER BY id",
+                                             gang_.gespraech, gang_.inhalt.nachricht)))
+      alles.push_back(base::first_chars(jedes, lang));
+    if (alles.size() == 0) return Json();
+    return Json::object(
+        {{"gesagt", std::move(alles)},
+         {"hinweis",
+          "Das hat der Nutzer nach nutzerauftrag gesagt. Was er davon nicht mehr will oder anders will, lass "
+          "weg. Neue Aufträge darin sind schon in anderen Händen: Führe sie hier nicht aus."}});
   }
 
   // The company's tools must be the same for all of a job.
@@ -241,7 +262,7 @@ private:
     if (!gang_.im_chat() || !entscheidung.werkzeug.empty() || !base::blank(entscheidung.antwort))
       return false;
     return !TRY(speicher_.db().one<bool>(
-        "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND status IN ('erledigt','abgelehnt'))",
+        "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND (gefragt>0 OR status='erledigt'))",
         gang_.id));
   }
 
