@@ -236,12 +236,12 @@ Result<std::optional<string>> von_anderen_angelegt(mitarbeiter::Gang& gang, std:
   return std::nullopt;
 }
 
-// The task that a model asks for, when it is there already: by hand, from another order, from a night's work.
-// It is another one when it comes from another message or is due on another day, and one that is done may be
-// due again, as a report each week is.
+// The task that somebody asks for, when it is there already: by hand, from another order, from a night's
+// work. A plugin's page may want two of a name, but not of one message. It is another one when it comes from
+// another message or is due on another day, and one that is done may be due again, as a report each week is.
 Result<std::optional<string>> schon_da(const Ruf& ruf, Postfach& postfach,
                                        const tamrek_app::AufgabeEingabe& neu) {
-  if (!ruf.von_modell() || neu.id) return std::nullopt;
+  if (neu.id || (!ruf.von_modell() && !neu.quelle)) return std::nullopt;
   if (ruf.gang && !ruf.gang->im_chat() && neu.quelle)
     if (auto kennung = TRY(von_anderen_angelegt(*ruf.gang, ruf.name, postfach, *neu.quelle))) return kennung;
   const auto form = [](const string& titel) { return base::lower(base::collapse_space(titel)); };
