@@ -124,6 +124,10 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
     <Abschnitt titel="Sprachmodell" text={ERKLAERUNG}>
       <form
         className="qd-modellfelder"
+        onKeyDown={(e) => {
+          // What it then sends to the service by itself stands below the fields, beside the button.
+          if (e.key === "Enter" && e.target instanceof HTMLInputElement) e.preventDefault();
+        }}
         onSubmit={(e) => {
           e.preventDefault();
           if (url.trim()) setze(url);
