@@ -17,7 +17,7 @@ export function nameVon(eintrag: string): string {
 }
 
 export function istAdresse(eintrag: string): boolean {
-  return /^[^\s@,]+@[^\s@,]+$/.test(adresseVon(eintrag));
+  return /^[^\s@,"']+@[^\s@,."']+(?:\.[^\s@,."']+)*$/.test(adresseVon(eintrag));
 }
 
 /** Whoever typed this believes it to be a whole address: no suggestion takes its place unasked. */
@@ -54,6 +54,7 @@ export function zerlege(text: string): string[] {
   const namen: string[] = [];
   const ohneNamen = text
     .replace(UMKEHR, "")
+    .replace(/(["'])([^\s"'<>@,;]+@[^\s"'<>@,;]+)\1(?!\s*<)/g, "$2") // as tables write it
     .replace(/.*\t.*/g, ausSpalten)
     .replace(IN_ANFUEHRUNG, (_, name: string) => `\0${namen.push(name) - 1}\0`);
   const ganz = (stueck: string) => stueck.replace(/\0(\d+)\0/g, (_, i: string) => namen[Number(i)]!);
