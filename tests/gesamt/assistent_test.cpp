@@ -186,7 +186,10 @@ TEST_F(GanzerAssistent, AnswersBeforeItGoesOnWithWorkOnTheSide) {
 
 TEST_F(GanzerAssistent, KeepsNoConversationWaitingForAnother) {
   const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
+  http.clear_log();
   ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
+  // While the card waits, the model is asked for the rest of the order.
+  EXPECT_TRUE(bald([&] { return http.count("POST /v1/chat/completions") == 2; }));
   langsam(1min, [&] {
     rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}, {"gespraech", neu}});
   });
