@@ -97,7 +97,8 @@ export function Eingabe() {
   };
   const ohneModell = stand !== null && stand.modell === null;
   const lang = zuLang(text);
-  const arbeitet = Boolean(stand?.wartend) || wartetAufFreigabe(stand?.aktionen ?? [], nachrichten.at(-1));
+  const zuletzt = nachrichten.findLast((n) => n.rolle === "nutzer" || n.rolle === "freigabe");
+  const arbeitet = Boolean(stand?.wartend) || wartetAufFreigabe(stand?.aktionen ?? [], zuletzt);
   return (
     <div className="qd-chateingabe">
       {ohneModell && (
