@@ -433,6 +433,8 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
       const Aktion karte = TRY(speicher.freigabe(gang.gespraech, aenderung.karte, /*verfallene=*/true));
       zuvor = unterschied(karte, aufruf.argumente);
       TRY(karte_zuruecknehmen(speicher, gang.gespraech, aenderung.karte));
+      // The same letter once more, whose card has run out.
+      if (zuvor.is_null()) TRY(speicher.aktion_ende(karte.id, Aktionsstand::nicht_ausgefuehrt, Json()));
     }
     TRY(fortschritt(gang, dazu));
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms(), zuvor));
