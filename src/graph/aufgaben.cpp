@@ -23,10 +23,9 @@ Json zusatz(const char* feld, const std::string& marke) {
 }
 
 std::optional<Sammelordner> aufgabenliste_aus_json(const Json& json, const AccountId& account) {
-  const std::string* id = json["id"].text();
   const std::string art = json["wellknownListName"].text_or();
-  if (!id || art == "flaggedEmails") return std::nullopt;
-  return Sammelordner{.id = *id,
+  if (art == "flaggedEmails") return std::nullopt;
+  return Sammelordner{.id = json["id"].text_or(),
                       .account = account,
                       .name = json["displayName"].text_or(),
                       .standard = art == "defaultList",
@@ -106,7 +105,8 @@ Result<Liste<Task>> GraphBackend::aufgaben(const CollectionId& liste) const {
 Result<Liste<Task>> GraphBackend::tasks() {
   Liste<Task> alle;
   for (const Sammelordner& liste : TRY(aufgabenlisten())) {
-    auto darin = aufgaben(liste.id);
+    Result<Liste<Task>> darin = std::unexpected(Error::protocol("Aufgabenabruf: Liste ohne id"));
+    if (!liste.id.empty()) darin = aufgaben(liste.id);
     if (!darin) {
       TRY(alle.auslassen(liste.id, darin.error()));
       continue;
@@ -137,10 +137,12 @@ Result<Sammelordner> GraphBackend::collection_create(Sammlung art, const std::st
   auto liste = TRY(zweifel_.einmal(
       anlage, [&] { return sammelordner_wie(name, art); },
       [&]() -> Result<std::optional<Sammelordner>> {
-        return aufgabenliste_aus_json(
-            TRY(zugang_.schreiben("POST", zugang_.wurzel() + "/todo/lists",
-                                  Json::object({{"displayName", base::trim(name)}}))),
-            konto_);
+        auto neue =
+            aufgabenliste_aus_json(TRY(zugang_.schreiben("POST", zugang_.wurzel() + "/todo/lists",
+                                                         Json::object({{"displayName", base::trim(name)}}))),
+                                   konto_);
+        if (neue && neue->id.empty()) neue.reset();
+        return neue;
       }));
   if (!liste)
     return std::unexpected(Error::protocol("Graph hat die neue Aufgabenliste ohne Kennung bestaetigt."));
@@ -162,7 +164,8 @@ Result<CollectionId> GraphBackend::liste_von(const Task& task) {
   if (const auto extra = task.extensions.find(liste_extra);
       extra != task.extensions.end() && !extra->second.empty())
     return extra->second;
-  const auto listen = TRY(aufgabenlisten());
+  auto listen = TRY(aufgabenlisten());
+  std::erase_if(listen, [](const Sammelordner& jede) { return jede.id.empty(); });
   if (listen.empty()) return std::unexpected(Error::protocol("Dieses Postfach hat keine Aufgabenliste."));
   const auto standard = std::ranges::find(listen, true, &Sammelordner::standard);
   return standard == listen.end() ? listen.front().id : standard->id;
@@ -191,10 +194,12 @@ GraphBackend::Suche GraphBackend::markierte_aufgabe(const char* feld, const std:
   return [this, feld, marke, andere = std::set<TaskId>()]() mutable -> Result<std::optional<Fundort>> {
     constexpr size_t hoechstens = 100;
     std::vector<std::pair<std::string, Fundort>> alle;
-    for (const Sammelordner& liste : TRY(aufgabenlisten()))
+    for (const Sammelordner& liste : TRY(aufgabenlisten())) {
+      if (liste.id.empty()) continue;
       for (const Json& json : TRY(zugang_.alle_seiten(aufgabenpfad(liste.id) + "?$top=100")))
         if (const auto id = kennung(json); id && !andere.contains(*id))
           alle.push_back({json["createdDateTime"].text_or(), {*id, liste.id}});
+    }
     std::ranges::sort(alle, std::greater(), &decltype(alle)::value_type::first);
     alle.resize(std::min(alle.size(), hoechstens));
     std::vector<std::string> pfade;

@@ -64,7 +64,10 @@ Result<std::vector<Sammelordner>> GraphBackend::kontaktordner() {
     offen.pop_front();
     for (const Json& json : TRY(zugang_.alle_seiten(liste))) {
       const std::string* id = json["id"].text();
-      if (!id) continue;
+      if (!id) {
+        alle.push_back({.id = "", .account = konto_, .name = json["displayName"].text_or()});
+        continue;
+      }
       if (alle.size() == 200)
         return std::unexpected(
             Error::protocol("Mehr als 200 Kontaktordner — der Anbieter verweist im Kreis."));
@@ -79,7 +82,8 @@ Result<std::vector<Sammelordner>> GraphBackend::kontaktordner() {
 GraphBackend::Stellen GraphBackend::adressbuecher() {
   return {[this]() -> Result<std::vector<CollectionId>> {
             std::vector<CollectionId> alle;
-            for (Sammelordner& ordner : TRY(kontaktordner())) alle.push_back(std::move(ordner.id));
+            for (Sammelordner& ordner : TRY(kontaktordner()))
+              if (!ordner.id.empty()) alle.push_back(std::move(ordner.id));
             return alle;
           },
           [this](const CollectionId& ordner) { return kontakte_pfad(zugang_, ordner); }};

@@ -77,8 +77,10 @@ struct Zubehoerlauf {
                 std::vector<std::string> behalten;
                 for (const Sammelordner& jeder : *ordner) {
                   gelungen(sammelordner_merken(store, A::sammlung, jeder), mit(A::ordnerart, jeder.name));
-                  if (!jeder.id.empty()) behalten.push_back(jeder.id);  // it is there, stored or not
+                  behalten.push_back(jeder.id);  // it is there, stored or not
                 }
+                // One that can't be read may be any of those that are stored.
+                if (std::ranges::count(behalten, "") != 0) return 0;
                 // Some providers leave out the default folder.
                 if (std::ranges::none_of(*ordner, &Sammelordner::standard))
                   for (const Sammelordner& jeder : TRY(sammelordner_lesen(store, A::sammlung, konto)))
