@@ -145,6 +145,7 @@ test("Enter among the guests takes a name or does nothing, and after Esc it goes
   await druecke("Escape");
   await seite.getByRole("dialog", { name: "Termin speichern?" }).waitFor();
   await bis(() => knopf("Weiter bearbeiten").hatFokus());
+  await new Promise((weiter) => setTimeout(weiter, 600)); // nor is this one the rest of the one before
   await druecke("Enter");
   await knopf("Weiter bearbeiten").waitFor({ state: "detached" });
   await feld("Ort").hatWert("Halle 3");
