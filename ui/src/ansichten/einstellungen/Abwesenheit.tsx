@@ -91,10 +91,6 @@ function Formular({
   const speichere = async () => {
     beginnt();
     try {
-      if (stand !== "aus" && kreis !== "niemand" && !aussen.trim())
-        throw new Ablehnung(
-          "Für alle außerhalb der Firma fehlt noch die Antwort. Schreib sie, oder wähle „Niemand“.",
-        );
       // Another device may have changed what was left alone here.
       const dort = await befehle.abwesenheit({ konto });
       const geplantHier =
@@ -107,6 +103,10 @@ function Formular({
         aussen: await zurueck(aussen, alt.aussen, dort.aussen),
         aussenkreis: kreis === alt.aussenkreis ? dort.aussenkreis : kreis,
       };
+      if (neu.stand !== "aus" && neu.aussenkreis !== "niemand" && !textAusHtml(neu.aussen).trim())
+        throw new Ablehnung(
+          "Für alle außerhalb der Firma fehlt noch die Antwort. Schreib sie, oder wähle „Niemand“.",
+        );
       await befehle.abwesenheit_setzen({ konto, neu });
       melde("Die Abwesenheit ist gespeichert.");
       onGespeichert(neu); // first, or the field with the cursor would be gone for a moment
