@@ -324,7 +324,7 @@ test("dates for which another rhythm has no place are named before they are lost
   const seite = await p.oeffneHauptfenster();
   await seite.getByRole("button", { name: "Kalender" }).click();
   const block = seite.locator("[data-termin]", { hasText: "Ruderrunde" }).first();
-  if (new Date().getDay() % 6) await seite.keyboard.press("PageDown");
+  if (new Date().getDay() % 6) await seite.getByTitle("Weiter (Bild ab)").click();
   await block.waitFor();
   await block.focus();
   await seite.keyboard.press("F2");
