@@ -192,9 +192,27 @@ Datum     Vorgang                      Soll       Haben
   Gruss: "Hallo Anna,\n\npasst Montag um 9?\nSonst Dienstag.\n\nViele Grüße\nEva",
 };
 
-/** Each with its name, and `html` or `text`. */
+/** Letters that a browser shows with more words than their text has: these are what one reads. */
+const STILREGELN = {
+  html: `<html><head><style>.preis::after { content: " €"; color: #1f7a3d } .zeile:after { content: ""; display: table }
+    ol { counter-reset: punkt; list-style: none; padding: 0 } ol > li { counter-increment: punkt }
+    ol > li::before { content: counters(punkt, ".") " " } h4 { counter-increment: teil }
+    h4::before { content: "§\\a0" counter(teil, upper-roman) ": " } td::before { content: attr(data-was) " " }
+    .weg::before { content: "nicht zu sehen"; visibility: hidden } @media print { p::before { content: "gedruckt" } }
+    </style></head><body style="counter-reset: teil"><p class="zeile">Seil: <b class="preis">12</b> netto</p>
+    <h4>Lieferung</h4><ol><li>Halle 2<ol><li>Tor</li><li>Dach</li></ol></li><li>Hof</li></ol><h4>Zahlung</h4>
+    <table><tr><td data-was="Menge">40</td></tr></table><p class="weg">Danke.</p></body></html>`,
+  gelesen: [
+    "Seil: 12 € netto",
+    ...["§ I: Lieferung", "none 1: 1 Halle 2", "none 1: 1.1 Tor", "none 2: 1.2 Dach", "none 2: 2 Hof"],
+    ...["§ II: Zahlung", "Menge 40", "Danke."],
+  ],
+};
+
+/** Each with its name, `html` or `text`, and perhaps the lines that are `gelesen`. */
 export const BRIEFE = [
   ...Object.entries(SCHLICHT).map(([name, text]) => ({ name, text })),
+  { name: "Stilregeln", ...STILREGELN },
   ...Object.entries(WEISEN).flatMap(([weise, eigenes]) =>
     Object.entries(INHALTE).map(([inhalt, schreibe]) => {
       const w = { ...HTML, ...eigenes };

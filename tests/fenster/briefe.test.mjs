@@ -15,7 +15,7 @@ const ANDERS = 0.02;
 
 const wahl = process.env.BRIEFE ?? "";
 /** Without a choice each way of writing comes, and all that is said. */
-const kurze = (_, i) => i < 3 || i % 11 === 3;
+const kurze = (_, i) => i < 4 || i % 11 === 4;
 const briefe = BRIEFE.filter(
   wahl === "alle" ? () => true : wahl ? ({ name }) => name.startsWith(wahl) : kurze,
 );
@@ -59,14 +59,14 @@ for (let ab = 0; ab < briefe.length; ab += STAPEL) {
       });
     await p.rufe("sync_now");
     const klagen = [];
-    for (const { name, text, html = alsHtml(text) } of stapel)
+    for (const { name, text, html = alsHtml(text), gelesen } of stapel)
       for (const [taste, kuerzel] of [
         ["Control+r", "AW"],
         ["Control+Shift+f", "WG"],
       ]) {
         const { mime } = await schicke(name, taste, kuerzel);
         const { zeilen, bilder, anders } = await vergleich.vergleiche(html, zitatIn(mime));
-        const [davor, danach] = zeilen.map((z) => z.join("\n"));
+        const [davor, danach] = [gelesen ?? zeilen[0], zeilen[1]].map((z) => z.join("\n"));
         const sieht = text && !/ {2}|\t/.test(text) ? 0 : anders;
         if (davor === danach && sieht < ANDERS) continue;
         const ordner = new URL("../../build/briefe/", import.meta.url);
@@ -86,7 +86,7 @@ test("a draft that was begun on a phone leaves as it was begun, with what was wr
   const mailbox = p.gegenstellen.address;
   await p.steuere("deliver", {
     ...{ to: mailbox, from: mailbox, name: "Ich", subject: name, text: "x", draft: true },
-    html: `<div dir="auto">Guten Tag,</div><div dir="auto"><span style="background-color:yellow">Montag</span> passt.</div>
+    html: `<div dir="auto" style="font-family:Georgia">Guten Tag,</div><div dir="auto"><span style="background-color:yellow">Montag</span> passt.</div>
       <div dir="auto" style="margin-left:40px">Halle 2</div><div style="border:1px solid red">im Kasten</div>
       <div>Am 3. Mai schrieb Eva:<blockquote style="margin-left:0.8ex;border-left:1px solid #ccc"><center>Wann?</center>
       <span style="display:block">10</span>5 Tage</blockquote></div>`,
@@ -108,6 +108,7 @@ test("a draft that was begun on a phone leaves as it was begun, with what was wr
   const { mime } = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === name), name);
   const html = mime.replaceAll(/\r?\n/g, "");
   for (const teil of [
+    /<span style="font-family: ?Georgia">Guten Tag,/,
     '<span style="background-color: yellow">Montag</span> passt.',
     /<p style="margin: 0; margin-left: ?40px">Halle 2 und 3/,
     /<div style="border: ?1px solid red">im Kasten/,

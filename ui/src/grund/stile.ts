@@ -1,6 +1,7 @@
 // Moves the rules of a document's style elements to the elements they mean. Quoted mail and
 // pasted text lose their style elements, and with them, without this, much of their form.
 
+import { schreibeErzeugtes } from "./erzeugtes";
 import { liesFremdes } from "./fremd";
 
 const HOECHSTENS = 1500;
@@ -43,17 +44,27 @@ function elemente(dok: Document, wahl: string): Iterable<Element> & { length: nu
   }
 }
 
+/** What a rule writes before or behind the content of those that it means. */
+const ERZEUGT = /::?(before|after)$/;
+
 export function mitInnerenStilen(html: string): string {
   if (!/<style/i.test(html)) return html;
   const dok = liesFremdes(html);
-  const stile = new Map<Element, string>();
+  const stile = {
+    selbst: new Map<Element, string>(),
+    before: new Map<Element, string>(),
+    after: new Map<Element, string>(),
+  };
   let platz = HOECHSTENS_TEXT;
   for (const { wahl, text } of regeln(dok)) {
-    const gemeinte = elemente(dok, wahl);
+    const wo = ERZEUGT.exec(wahl)?.[1] as "before" | "after" | undefined;
+    const gemeinte = elemente(dok, wahl.replace(ERZEUGT, "").replace(/^\s*$|[\s>+~]$/, "$&*"));
     platz -= gemeinte.length * text.length;
     if (platz < 0) break;
-    for (const e of gemeinte) stile.set(e, (stile.get(e) ?? "") + text);
+    const ihre = stile[wo ?? "selbst"];
+    for (const e of gemeinte) ihre.set(e, (ihre.get(e) ?? "") + text);
   }
-  for (const [e, text] of stile) e.setAttribute("style", text + (e.getAttribute("style") ?? ""));
+  for (const [e, text] of stile.selbst) e.setAttribute("style", text + (e.getAttribute("style") ?? ""));
+  if (stile.before.size || stile.after.size) schreibeErzeugtes(dok, stile, platz);
   return dok.body.outerHTML;
 }
