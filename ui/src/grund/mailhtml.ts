@@ -7,7 +7,7 @@ import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { liesFremdes, mitStilen } from "./fremd";
 import { ausgeblendet } from "./gestalt";
-import { FUER_EDITOREN } from "./reinigen";
+import { FUER_EDITOREN, ganzeAdresse } from "./reinigen";
 import { klartext } from "./text";
 
 const worte = (text: string) => text.trim().split(/\s+/);
@@ -171,9 +171,11 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
   const gestaltet = istGestaltet(dok);
   for (const e of dok.querySelectorAll("a [title]")) e.removeAttribute("title");
   for (const e of dok.querySelectorAll("a, area")) {
-    const ziel = e.getAttribute("href")?.trim();
-    if (ziel === undefined) continue;
+    const genannt = e.getAttribute("href")?.trim();
+    if (genannt === undefined) continue;
+    const ziel = ganzeAdresse(genannt);
     const hinaus = LINK.test(ziel);
+    e.setAttribute("href", ziel);
     if (hinaus || ziel.startsWith("#")) e.setAttribute("target", "_blank");
     else e.removeAttribute("href");
     if (hinaus) nenneZiel(e, ziel);

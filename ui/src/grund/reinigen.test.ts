@@ -27,6 +27,11 @@ describe("HTML for the editors", () => {
       String.raw`<a href="file:///\\srv02\Vertrieb\a.docx">a</a><a href="\\srv02\b">b</a>`,
     ],
     [
+      "keeps where links lead, or at least says it",
+      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="www.a.example">c</a><a href="onenote:https://a.example">d</a>`,
+      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="https://www.a.example">c</a><a>d &lt;onenote:https://a.example&gt;</a>`,
+    ],
+    [
       "keeps what formulas say",
       "<math><mi>x</mi><mo>=</mo><mfrac><mn>1</mn><mn>2</mn></mfrac></math>",
       "x = 1/2",

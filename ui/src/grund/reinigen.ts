@@ -39,18 +39,30 @@ function reinerStil(stil: string): string | null {
 const gelesen = (adresse: string) => adresse.replace(/^[\u0000-\u0020]+|[\t\n\r]/g, "");
 const ADRESSEN = new RegExp(`^(${HTML.adressen.join("|")}):`, "i");
 /** Whoever gets the letter may reach the same drives. */
-const NETZDATEI = /^(?:file:|\\\\[^\\])/i;
+const ABLAGE = /^(?:file:|ftps?:|\\\\[^\\]|[a-z]:[\\/])/i;
 
 /** Where a link may lead. */
 export function darfHin(adresse: string): boolean {
   const ziel = gelesen(adresse);
-  return ADRESSEN.test(ziel) || NETZDATEI.test(ziel);
+  return ADRESSEN.test(ziel) || ABLAGE.test(ziel);
+}
+
+/** Programs that read mail know what somebody has meant who forgot how an address begins. */
+export const ganzeAdresse = (adresse: string): string => adresse.replace(/^\s*(?=www\.)/i, "https://");
+
+/** Other addresses may start a program. They can be read where the link was; such as only run something say nothing. */
+const LESBAR = /^(?!(?:javascript|vbscript|data|blob|about):)[a-z][a-z\d+.-]+:./i;
+
+function nenneZiel(link: Element, kopie: Element): void {
+  const ziel = link.getAttribute("href") ?? "";
+  if (!darfHin(ziel) && LESBAR.test(gelesen(ziel)) && !link.textContent.includes(ziel))
+    kopie.append(` <${ziel}>`);
 }
 
 function reinesAttribut(element: string, name: string, wert: string): string | null {
   if (!ATTRIBUTE.has(name)) return null;
   if (name === "style") return reinerStil(wert);
-  if (name === "href" && element === "a") return darfHin(wert) ? wert : null;
+  if (name === "href" && element === "a") return darfHin(ganzeAdresse(wert)) ? ganzeAdresse(wert) : null;
   if (name === "src" && element === "img" && (DATENBILD.test(wert) || istBriefbild(wert))) return wert;
   if (name === "href" || name === "src" || name === "cite") return ADRESSEN.test(gelesen(wert)) ? wert : null;
   return wert;
@@ -104,6 +116,7 @@ function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbark
     if (kind.hasAttribute(ALS_BLOCK)) neu.style.setProperty("display", "block", "important");
     gibGrund(neu, kind);
     reinige(kind, neu, dok, sichtbarkeit(kind, sicht));
+    if (name === "a" && neu.textContent) nenneZiel(kind, neu);
     const huelle = kind.localName === "body" || (name !== kind.localName && !neu.hasChildNodes());
     if (huelle && !neu.attributes.length) ziel.append(...neu.childNodes);
     else ziel.appendChild(neu);
