@@ -1,5 +1,5 @@
 import Image from "@tiptap/extension-image";
-import { BackgroundColor, Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
+import { BackgroundColor, Color, FontFamily, FontSize, TextStyle } from "@tiptap/extension-text-style";
 import { AllSelection, Selection } from "@tiptap/pm/state";
 import { EditorContent, useEditor, type Editor } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
@@ -35,6 +35,7 @@ const ERWEITERUNGEN = [
   }),
   TextStyle,
   Color,
+  FontFamily,
   FontSize,
   BackgroundColor,
   Absatzform,

@@ -1,4 +1,4 @@
-import { BackgroundColor, Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
+import { BackgroundColor, Color, FontFamily, FontSize, TextStyle } from "@tiptap/extension-text-style";
 import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
 import { bereinigen } from "../../grund/reinigen";
@@ -10,7 +10,7 @@ import { probeeditor } from "./probeeditor";
 
 const geoeffnet = (html: string) =>
   probeeditor({
-    extensions: [StarterKit, TextStyle, Color, FontSize, BackgroundColor, Absatzform, Insel],
+    extensions: [StarterKit, TextStyle, Color, FontFamily, FontSize, BackgroundColor, Absatzform, Insel],
     content: fortzusetzen(bereinigen(html)),
   });
 /** What comes out of a draft that is opened and saved. */
@@ -27,7 +27,9 @@ it("a draft of this program is the same after it was opened and saved", () => {
     <blockquote data-qd-zitat><pre>a   b</pre><p>Wann?</p><p>Wo?</p></blockquote>`.replace(/\n\s*/g, "");
   const einmal = gespeichert(brief);
   expect(einmal).toContain("a   b");
-  expect(gespeichert(`<div style="font-size: 11pt">${einmal}</div>`)).toBe(einmal);
+  expect(
+    gespeichert(`<div style="font-family: Calibri, Arial, sans-serif; font-size: 11pt">${einmal}</div>`),
+  ).toBe(einmal);
 });
 
 it("a draft that was begun elsewhere keeps what the editor has no buttons for", () => {
@@ -48,12 +50,15 @@ it("a draft that was begun elsewhere keeps what the editor has no buttons for", 
   );
 });
 
-it("whole paragraphs of a draft keep their colour and size", () => {
+it("whole paragraphs of a draft keep their colour, size and font", () => {
   const danach = gespeichert(
-    '<div style="font-size:12pt;color:rgb(200,38,19)">Antwort in Rot</div><ul><li style="color:red">so</li></ul><font size="5">groß</font>',
+    `<div style="font-size:12pt;color:rgb(200,38,19)">Antwort in Rot</div><ul><li style="color:red">so</li></ul>
+    <font size="5">groß</font><p style="font-family:'Times New Roman',serif">alt</p><font face="Georgia">neu</font>`,
   );
   expect(danach).toMatch(/<span style="[^"]*color: rgb\(200, 38, 19\)[^"]*">Antwort in Rot/);
   expect(danach).toMatch(/<span style="[^"]*font-size: 12pt[^"]*">Antwort in Rot/);
   expect(danach).toMatch(/<span style="color: red">so/);
   expect(danach).toMatch(/<span style="font-size: 24px">groß/);
+  expect(danach).toMatch(/<span style="font-family: &quot;Times New Roman&quot;, ?serif">alt/);
+  expect(danach).toMatch(/<span style="font-family: Georgia">neu/);
 });

@@ -56,7 +56,11 @@ export function fortzusetzen(html: string): string {
   nenneBloecke(body);
   trenneAbsaetze(body);
   // What a letter has anyway.
-  formeText(body, ["color", "font-size"], (wert) => !/^(?:black|windowtext|rgb\(0, 0, 0\)|11pt)$/.test(wert));
+  formeText(
+    body,
+    ["color", "font-family", "font-size"],
+    (wert) => !/^(?:black|windowtext|rgb\(0, 0, 0\)|"?calibri\b.*|11pt)$/i.test(wert),
+  );
   // The editor's paragraphs say where they stand, and its lines are such.
   for (const zeile of body.querySelectorAll<HTMLElement>(
     "div[style]:not([data-qd-zitat], [data-qd-zitat] *)",

@@ -90,9 +90,11 @@ export function alsStile(body: HTMLElement): void {
   for (const e of body.querySelectorAll<HTMLElement>(`:is(font, mark):not(${GANZES})`)) {
     const farbe = e.getAttribute("color");
     const groesse = GROESSEN[Number(e.getAttribute("size"))];
+    const schrift = e.getAttribute("face");
     const neu = benenneUm(e, "span");
     if (farbe) neu.style.color = farbe;
     if (groesse && !neu.style.fontSize) neu.style.fontSize = groesse;
+    if (schrift && !neu.style.fontFamily) neu.style.fontFamily = schrift;
     if (e.localName === "mark" && !neu.style.backgroundColor) neu.style.backgroundColor = "yellow";
   }
   for (const e of body.querySelectorAll<HTMLElement>(`:is(p, div, h1, h2, h3)[align]:not(${GANZES})`))
@@ -261,7 +263,9 @@ export function einzufuegen(html: string): string {
     erkenneListen(body);
     trenneAbsaetze(body);
     formeText(body, ["color"], (farbe) => !istGrau(farbe));
-    // Where a paragraph stood on its page says nothing here.
+    // Neither the font of its page says anything here nor where a paragraph stood on it.
+    for (const e of body.querySelectorAll<HTMLElement>(`[style*=font]:not(${GANZES})`))
+      e.style.fontFamily = "";
     for (const e of body.querySelectorAll(`:is(p, h1, h2, h3, li)[style]:not(${GANZES})`))
       e.removeAttribute("style");
   }
