@@ -240,6 +240,26 @@ test("Control+Z in a pasted table, and behind it, takes back what was typed ther
   await steht("Oben");
 });
 
+test("no key draws a line into the table beside it", async () => {
+  await bekomme(
+    "Preisliste",
+    "<p>Davor</p><table><tr><td>Seil</td><td>12</td></tr></table><div>Dahinter</div>",
+  );
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  const zitat = brief.locator(".qd-insel-zitat blockquote");
+  await brief.getByText("Dahinter").click();
+  await druecke(brief, "Home", "Backspace", "Control+Backspace");
+  await brief.keyboard.type("Gleich ");
+  await brief.getByText("Davor").click();
+  await druecke(brief, "End", "Delete", "Control+Delete");
+  await brief.keyboard.type("!");
+  await bis(async () => /Davor!/.test(await zitat.innerText()));
+  assert.match(
+    await brief.frage(() => document.querySelector(".qd-insel-zitat blockquote").innerHTML),
+    /^<p>Davor!<\/p><table>.*<td>Seil<\/td><td>12<\/td>.*<\/table><div>Gleich Dahinter<\/div>$/,
+  );
+});
+
 test("a line that begins with a date is no list, and one that begins with a number is", async () => {
   const brief = await p.neuesFenster(() => druecke(seite, "Control+n"));
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });

@@ -65,13 +65,16 @@ export const Einzug = Extension.create({
   }),
 });
 
+/** The cell of a table in which something stands. */
+export const zelleUm = (ort: globalThis.Node | null): Element | null =>
+  (ort instanceof Element ? ort : ort?.parentElement)?.closest("td, th") ?? null;
+
 /** The same in quotations, signatures and tables, where the browser edits. */
 export function tabImInhalt(e: KeyboardEvent): void {
   if (!istTab(e) || e.ctrlKey || e.altKey || e.metaKey) return;
   const wahl = getSelection();
   if (!wahl?.rangeCount) return;
-  const ort = wahl.focusNode;
-  const zelle = (ort instanceof Element ? ort : ort?.parentElement)?.closest("td, th");
+  const zelle = zelleUm(wahl.focusNode);
   const tabelle = zelle?.closest("table");
   if (tabelle) {
     const zellen = [...tabelle.querySelectorAll("td, th")].filter((z) => z.closest("table") === tabelle);

@@ -4,7 +4,7 @@ import { Node, type Editor } from "@tiptap/react";
 import { gemachBriefbilder } from "../../grund/briefbilder";
 import { merkeSchritte, vergissSchritte } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
-import { tabImInhalt } from "./einzug";
+import { tabImInhalt, zelleUm } from "./einzug";
 import { amRand, geheAusInsel, geheInInsel, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
 import { kopiertesHtml } from "./zwischenablage";
@@ -189,7 +189,7 @@ export const Insel = Node.create({
         const { art } = node.attrs as { art: Inselart };
         if (e.key !== "Enter" || e.shiftKey || e.ctrlKey || e.isComposing || art !== "zitat") return;
         if (!wahl?.isCollapsed || !wahl.focusNode || stelle === undefined) return;
-        if (!inhalt.contains(wahl.focusNode) || wahl.focusNode.parentElement?.closest("td, th")) return;
+        if (!inhalt.contains(wahl.focusNode) || zelleUm(wahl.focusNode)) return;
         e.preventDefault();
         uebernimm();
         const [davor, dahinter] = teileBei(inhalt, wahl.focusNode, wahl.focusOffset);
@@ -204,6 +204,11 @@ export const Insel = Node.create({
         tr.setSelection(TextSelection.create(tr.doc, stelle + (davor ? 2 : 1)));
         editor.view.dispatch(closeHistory(tr).scrollIntoView());
         editor.view.focus();
+      });
+      inhalt.addEventListener("beforeinput", (e) => {
+        // The browser would draw the line beside a table into its cell, or the cell's text out of it.
+        const [weg] = getSelection()!.isCollapsed ? e.getTargetRanges() : [];
+        if (weg && zelleUm(weg.startContainer) !== zelleUm(weg.endContainer)) e.preventDefault();
       });
       /** The steps made in here are one of the editor's for whoever has left it. */
       let abgegeben = node.attrs.html as string;

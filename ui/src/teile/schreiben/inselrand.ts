@@ -3,6 +3,7 @@
 
 import { Selection } from "@tiptap/pm/state";
 import type { Editor } from "@tiptap/react";
+import { zelleUm } from "./einzug";
 
 type Richtung = -1 | 1;
 
@@ -75,8 +76,7 @@ function istSichtbar(e: Element): boolean {
 /** Whether nothing that one sees stands between the cursor and this edge of it. In tables each cell has its own. */
 export function amRand(inhalt: HTMLElement, richtung: Richtung): boolean {
   const { focusNode: ort, focusOffset, isCollapsed } = getSelection()!;
-  const element = ort instanceof Element ? ort : ort?.parentElement;
-  if (!ort || !isCollapsed || !inhalt.contains(ort) || element?.closest("td, th")) return false;
+  if (!ort || !isCollapsed || !inhalt.contains(ort) || zelleUm(ort)) return false;
   const bereich = document.createRange();
   bereich.selectNodeContents(inhalt);
   const suche = document.createTreeWalker(inhalt, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
