@@ -16,28 +16,6 @@ bool sicher(double wert) {
   return wert >= sicher_genug && wert <= 1;
 }
 
-// Where a quotation stands in a text, whatever blanks the model has made of those between the words.
-std::optional<std::string> woertlich(std::string_view text, std::string_view zitat) {
-  const std::string gesucht = base::collapse_space(zitat);
-  if (gesucht.empty()) return std::nullopt;
-  std::string gerafft;         // the text with single blanks
-  std::vector<size_t> stelle;  // where each of its bytes comes from
-  for (size_t i = 0; i < text.size();) {
-    const std::string_view zeichen = base::first_chars(text.substr(i), 1);
-    const bool leer = base::blank(zeichen);
-    if (!leer || (!gerafft.empty() && gerafft.back() != ' ')) {
-      gerafft += leer ? " " : zeichen;
-      stelle.resize(gerafft.size(), i);
-    }
-    i += zeichen.size();
-  }
-  const size_t anfang = gerafft.find(gesucht);
-  if (anfang == gerafft.npos) return std::nullopt;
-  const size_t ende = anfang + gesucht.size();
-  const size_t bis = ende < stelle.size() ? stelle[ende] : text.size();
-  return std::string(base::trim(text.substr(stelle[anfang], bis - stelle[anfang])));
-}
-
 std::string nur_zeichen(std::string_view text) {
   const std::string klein = base::lower(text);
   std::string rest;
@@ -76,14 +54,6 @@ bool ist_name(std::string_view text) {
 
 bool hoechstens(std::string_view text, size_t zeichen) {
   return !base::blank(text) && base::char_count(text) <= zeichen;
-}
-
-// What is remembered of a sentence: all of it, word for word, for a model that leaves out or turns round a
-// single one makes something else of it. Only the "Merk dir:" in front may be missing.
-std::string in_seinen_worten(std::string_view vorschlag, std::string_view satz) {
-  const size_t davor = satz.find(": ");
-  const std::string_view aussage = davor == satz.npos ? satz : base::trim(satz.substr(davor + 1));
-  return std::string(worte(vorschlag) == worte(aussage) && gedeckt(aussage, satz) ? aussage : satz);
 }
 
 struct Faktstand {
@@ -160,7 +130,7 @@ private:
         db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
     if (stand.gesperrt) return {};  // only the user himself lets it count again
     const bool treffend = gedeckt(vorschlag.text, *satz + " " + TRY(bisher(stand)));
-    const std::string text = in_seinen_worten(vorschlag.text, *satz);
+    const std::string text = ohne_vorrede(*satz, vorschlag.text);
     if (TRY(bekannt(*erinnerung, text, stand))) return {};
 
     const int64_t version = TRY(version_einfuegen(speicher_, {.erinnerung = *erinnerung,

@@ -156,7 +156,7 @@ Result<void> gemerktes_tilgen(Speicher& speicher, const std::string& text) {
     const auto auftrag = base::from_json<Auftrag>(jede.inhalt);
     if (!auftrag) continue;
     Auftrag inhalt = ohne_vergessenes(*auftrag, text);
-    if (!jede.offen() && inhalt.text == text) inhalt.text = "[vergessen]";
+    if (!jede.offen() && inhalt.text.contains(text)) inhalt.text = "[vergessen]";
     TRY(speicher.vormerken(jede.id, inhalt));
   }
   return {};
@@ -445,7 +445,7 @@ struct Eintrag {
   FIELDS(art, text)
 };
 
-// A rule is kept as the user's whole message, which may tell other things as well.
+// A rule may be kept as the user's whole message, which tells other things as well.
 bool vor_allem(const Eintrag& eintrag, std::string_view fakt) {
   const std::string klein = base::lower(fakt);
   return eintrag.art != "regel" || std::ranges::all_of(saetze(eintrag.text), [&](std::string_view satz) {

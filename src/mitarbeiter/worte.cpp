@@ -92,6 +92,27 @@ std::vector<std::string_view> saetze(std::string_view text) {
   return alle;
 }
 
+std::optional<std::string> woertlich(std::string_view text, std::string_view zitat) {
+  const std::string gesucht = base::collapse_space(zitat);
+  if (gesucht.empty()) return std::nullopt;
+  std::string gerafft;         // the text with single blanks
+  std::vector<size_t> stelle;  // where each of its bytes comes from
+  for (size_t i = 0; i < text.size();) {
+    const std::string_view zeichen = base::first_chars(text.substr(i), 1);
+    const bool leer = base::blank(zeichen);
+    if (!leer || (!gerafft.empty() && gerafft.back() != ' ')) {
+      gerafft += leer ? " " : zeichen;
+      stelle.resize(gerafft.size(), i);
+    }
+    i += zeichen.size();
+  }
+  const size_t anfang = gerafft.find(gesucht);
+  if (anfang == gerafft.npos) return std::nullopt;
+  const size_t ende = anfang + gesucht.size();
+  const size_t bis = ende < stelle.size() ? stelle[ende] : text.size();
+  return std::string(base::trim(text.substr(stelle[anfang], bis - stelle[anfang])));
+}
+
 std::optional<std::string> aussage_mit(std::string_view nachricht, std::string_view zitat) {
   const size_t stelle = nachricht.find(zitat);
   if (stelle == nachricht.npos) return std::nullopt;
@@ -102,6 +123,12 @@ std::optional<std::string> aussage_mit(std::string_view nachricht, std::string_v
   if (ende < nachricht.size() && nachricht[ende] == '?') return std::nullopt;
   const size_t bis = std::min(ende + 1, nachricht.size());
   return std::string(base::trim(nachricht.substr(anfang, bis - anfang)));
+}
+
+std::string ohne_vorrede(std::string_view satz, std::string_view vorschlag) {
+  const size_t davor = satz.find(": ");
+  const std::string_view aussage = davor == satz.npos ? satz : base::trim(satz.substr(davor + 1));
+  return std::string(worte(vorschlag) == worte(aussage) && gedeckt(aussage, satz) ? aussage : satz);
 }
 
 }  // namespace tamrek::mitarbeiter

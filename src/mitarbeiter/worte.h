@@ -16,7 +16,12 @@ bool gedeckt(std::string_view text, std::string_view gesagtes);
 // … or at least half of its words.
 bool meist_gesagt(std::string_view text, std::string_view gesagtes);
 
+// Where a quotation stands in a text, whatever blanks the model has made of those between the words.
+std::optional<std::string> woertlich(std::string_view text, std::string_view zitat);
 // The sentence of a message that a quotation is from. None when it is from a question, which states nothing.
 std::optional<std::string> aussage_mit(std::string_view nachricht, std::string_view zitat);
+// What is remembered of a sentence: all of it, word for word, for a model that leaves out or turns round a
+// single one makes something else of it. Only the "Merk dir:" in front may be missing.
+std::string ohne_vorrede(std::string_view satz, std::string_view vorschlag);
 
 }  // namespace tamrek::mitarbeiter

@@ -467,6 +467,28 @@ TEST_F(Protokoll, AStandingOrderSaysWhatIsToBeDone) {
   EXPECT_THAT(regeln(), testing::StartsWith("Ok, leg für jede Rechnung eine Aufgabe an"));
 }
 
+TEST_F(Protokoll, OfALongMessageItRemembersTheSentenceThatIsMeant) {
+  const std::string ganze =
+      "Sag Frank ab. Merk dir: Freitags bin ich nicht da. Newsletter kommen ab jetzt weg!";
+  const struct {
+    const char *werkzeug, *genannt;
+    std::string gemerkt;
+  } faelle[] = {
+      {"gedaechtnis.merken", "Freitags bin ich  nicht da", "Freitags bin ich nicht da."},
+      {"gedaechtnis.merken", "Newsletter kommen freitags weg", ganze},
+      {"auftrag.merken", "Newsletter kommen ab jetzt weg!", "Newsletter kommen ab jetzt weg!"},
+  };
+  for (const auto& [werkzeug, genannt, gemerkt] : faelle) {
+    modell->ruft(werkzeug, {{"text", genannt}});
+    modell->sagt("Gemerkt.");
+    EXPECT_EQ(auftrag(ganze), "");
+    if (aktionen().ends_with("freigabe")) {
+      EXPECT_EQ(auftrag("ja"), "");
+    }
+    EXPECT_EQ(OK(speicher.wissen(hier)).front().text, gemerkt);
+  }
+}
+
 // What works on the side asks in the first conversation, whichever one the user has open.
 TEST_F(Protokoll, AConversationTellsThatItAsks) {
   modell->ruft("mail.senden", {{"an", "eva@hafen.example"}, {"betreff", "Eingang"}, {"text", "Danke."}});

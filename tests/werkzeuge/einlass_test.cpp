@@ -58,7 +58,7 @@ std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
              "nur seiner, Text ginge verloren",
              Json::object({{"_vemraNurSeiner", true}, {"text", "x"}}),
              {.fraglich = true}}};
-  if (!werkzeug.zitat.empty())
+  if (name == "gedaechtnis.merken")
     return {{name, "in Worten des Nutzers"}, {name, "in anderen", Json::object(), {.fraglich = true}}};
   std::vector<Aufruf> alle = {{name}};
   if (werkzeug.ordnet_mail) {

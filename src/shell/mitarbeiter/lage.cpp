@@ -154,9 +154,7 @@ Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const J
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
   lage.beigabe = !gang.im_chat() && werkzeug.name == "mail.entwurf" &&
                  TRY(mit_fremder_beigabe(leser, konto, werkzeuge::Argumente(argumente)));
-  const bool in_anderen_worten =
-      !werkzeug.zitat.empty() && (!gang.getippt() || argumente[werkzeug.zitat] != Json(gang.inhalt.text));
-  lage.fraglich = in_anderen_worten || argumente.find(werkzeuge::vorbei) ||
+  lage.fraglich = argumente.find(werkzeuge::fremde_worte) || argumente.find(werkzeuge::vorbei) ||
                   TRY(ersetzt(leser, werkzeug, konto, argumente));
   return lage;
 }

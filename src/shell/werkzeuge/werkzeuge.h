@@ -137,7 +137,6 @@ struct Werkzeug {
   bool ordnet_mail = false;       // marks or files a message: it may do that with the one it works on
   bool fragt_firma = false;       // a company system gets its words, also where it only reads
   bool mit_quelle = false;        // what it makes can name what it comes from
-  std::string_view zitat = {};    // this argument has to be in the user's own words, or he is asked
 
   bool liest() const { return wirkung == Wirkung::liest; }
   Wirkung wirkung_von(const base::Json& args) const { return je_nach ? je_nach(args) : wirkung; }
