@@ -199,6 +199,13 @@ TEST_F(GanzerAssistent, KeepsNoConversationWaitingForAnother) {
   EXPECT_EQ(rufen("agent_stand", {{"gespraech", neu}})["wartend"], Json(1));
 }
 
+TEST_F(GanzerAssistent, GoesOnAtOnceAfterItWasClosed) {
+  langsam(1min, [&] { rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}}); });
+  programm->schliessen();
+  const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "mitarbeiter.db").value();
+  EXPECT_EQ(db->one<int64_t>("SELECT max(json_extract(inhalt,'$.bereitMs')) FROM arbeit").value(), 0);
+}
+
 TEST_F(GanzerAssistent, GoesOnAfterItWasKilled) {
   dienst->pace(50ms);
   rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});

@@ -41,7 +41,7 @@ Result<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
 // Old rounds are compacted while nobody waits for an answer.
 Result<void> nachverdichten(Gang& gang, const LlmProvider& modell) {
   const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang.state, gang.speicher));
-  while (!gang.stop.stop_requested() && TRY(verdichten_lohnt(gang.speicher, gang.gespraech, grenzen)))
+  while (!gang.unterbrochen() && TRY(verdichten_lohnt(gang.speicher, gang.gespraech, grenzen)))
     if (!verdichten_buchen(gang, modell, false).value_or(false)) break;
   return {};
 }
@@ -79,7 +79,7 @@ Result<void> lernen(Gang& gang) {
     return speicher.beenden(gang.id);
   }
   // The user asks something else, or nobody answers. What he has told waits for a better moment.
-  gang.inhalt.gewichen = gang.stop.stop_requested();
+  gang.inhalt.gewichen = gang.unterbrochen();
   if (!gang.inhalt.gewichen) {
     if (++gang.inhalt.lernversuche >= versuche) return speicher.beenden(gang.id);
     gang.inhalt.bereitMs = now_ms() + pause_ms / gang.state.zeitraffer;

@@ -80,7 +80,7 @@ public:
     if (entscheidung) TRY(speicher_.modell_hat_geantwortet());
     if (entscheidung && gang_.im_chat()) modellruhe_beenden(gang_.state);  // the user sees that it works
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
-    if (!antwort && gang_.stop.stop_requested()) return platz_machen();
+    if (!antwort && gang_.unterbrochen()) return platz_machen();
     if (!antwort && gestolpert(antwort.error())) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
     // Nothing else is to be done until the user decides, or the model can't say what.
     if (karte_ && (!entscheidung || entscheidung->werkzeug.empty())) {

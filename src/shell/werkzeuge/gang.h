@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "mitarbeiter/speicher.h"
 #include "shell/rahmen/sperren.h"
@@ -33,10 +34,12 @@ struct Gang {
   int64_t id = 0, gespraech = 0;
   Auftragsart art = Auftragsart::chat;
   Auftrag inhalt;
-  std::stop_token stop = {};                      // nobody wants the model's answer any more
+  std::stop_token stop = {};
   std::vector<Geschriebenes> geschriebenes = {};  // as this step has told it to the model
 
   // Only what the user writes in the chat is an order. All else is work on the side.
+  // Nobody waits for the model's answer now: what the user has written goes first, or the program ends.
+  bool unterbrochen() const { return stop.stop_requested() || base::shutdown_token().stop_requested(); }
   bool im_chat() const { return art == Auftragsart::chat; }
   // … and only what he has typed himself is in his words: not a suggestion that he clicked on, nor a text
   // into which he has pasted something.
