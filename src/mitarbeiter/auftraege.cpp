@@ -52,6 +52,9 @@ struct Unterbrochener {
   "EXISTS(SELECT 1 FROM aktionen a WHERE a.id=CASE WHEN json_valid(inhalt) THEN " \
   "json_extract(inhalt,'$.aktion') END AND a.status='bestaetigt')"
 
+// An order that has asked the user something: what he writes since goes first.
+#define HAT_GEFRAGT "EXISTS(SELECT 1 FROM aktionen a WHERE a.arbeit=arbeit.id AND a.gefragt>0)"
+
 // Of a job that nobody has asked for: it waits for its turn.
 #define HINTERGRUND "status IN ('wartet','budget','pausiert') AND art IN ('ereignis','impuls')"
 
@@ -116,8 +119,8 @@ Result<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
         "BETWEEN ?1+1 AND ?1+40000000 AND CASE WHEN status='wartet' AND art='freigabe' THEN 1 WHEN "
         "status='wartet' AND art='chat' THEN gespraech NOT IN (SELECT value FROM json_each(?2)) ELSE ?3=0 "
         "AND NOT EXISTS(SELECT 1 FROM meta WHERE id='nebenarbeitRuhtBis' AND CAST(wert AS INTEGER) BETWEEN "
-        "?1+1 AND ?1+600000) END ORDER BY CASE WHEN status='lernt' THEN 2 WHEN art='freigabe' THEN 0 WHEN "
-        "art='chat' THEN 1 ELSE 3 END,id LIMIT 1",
+        "?1+1 AND ?1+600000) END ORDER BY CASE WHEN status='lernt' THEN 3 WHEN art='freigabe' THEN 0 WHEN "
+        "art='chat' THEN 1+" HAT_GEFRAGT " ELSE 4 END,id LIMIT 1",
         now_ms(), belegung.gespraeche, belegung.nebenher));
     if (!zeile) return std::nullopt;
     if (auto inhalt = base::from_json<Auftrag>(zeile->inhalt))
@@ -162,6 +165,13 @@ Result<std::optional<std::string>> Speicher::hintergrund_steht(int64_t now) {
   if (!ohne_modell) return std::nullopt;
   return "Die KI war zuletzt nicht erreichbar. Die Hintergrundarbeit wartet und versucht es von selbst "
          "wieder.";
+}
+
+Result<bool> Speicher::geht_vor(int64_t gespraech) {
+  return TRY(
+      db_->one<bool>("SELECT count(*)>0 AND sum(status='laeuft')=0 FROM arbeit WHERE gespraech=? AND "
+                     "art='chat' AND status IN ('wartet','laeuft') AND NOT " HAT_GEFRAGT,
+                     gespraech));
 }
 
 Result<bool> Speicher::spaeter_etwas() {

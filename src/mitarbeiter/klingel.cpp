@@ -17,6 +17,11 @@ void Klingel::anhalten(int64_t gespraech) {
     jeder.gespraech = 0;  // whatever its tool still waits for, the next question doesn't
   }
 }
+void Klingel::vorlassen(int64_t gespraech) {
+  const std::lock_guard sperre(mutex_);
+  for (Laufender& jeder : laufende_)
+    if (jeder.gespraech == gespraech && !jeder.nebenher) jeder.stop.request_stop();
+}
 void Klingel::neu_fragen() {
   const std::lock_guard sperre(mutex_);
   for (Laufender& jeder : laufende_) jeder.stop.request_stop();

@@ -23,9 +23,10 @@ class Klingel {
   };
 
 public:
-  void laeuten();                    // a command has changed something
-  void anhalten(int64_t gespraech);  // ends the model's work for this conversation
-  void neu_fragen();                 // lets all that ask a model begin anew
+  void laeuten();                     // a command has changed something
+  void anhalten(int64_t gespraech);   // ends the model's work for this conversation
+  void vorlassen(int64_t gespraech);  // … but lets its tool finish
+  void neu_fragen();                  // lets all that ask a model begin anew
 
   // For the worker.
   void warten(std::chrono::milliseconds hoechstens);  // until it rings or a step has ended

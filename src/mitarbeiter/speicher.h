@@ -122,6 +122,8 @@ public:
   Result<void> auftrag(int64_t gespraech, Auftragsart art, const Auftrag& inhalt, int64_t now,
                        int64_t frage = 0);
   Result<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
+  // Whether what the user has written waits for nothing but an order that is stopped, or that has asked him.
+  Result<bool> geht_vor(int64_t gespraech);
   // What nobody has asked for has no turn while it is switched off, or after enough of it for today.
   Result<void> hintergrund_einteilen(int64_t now);
   // Why it stands still although it has something to do; none: it doesn't.

@@ -199,6 +199,22 @@ TEST_F(GanzerAssistent, KeepsNoConversationWaitingForAnother) {
   EXPECT_EQ(rufen("agent_stand", {{"gespraech", neu}})["wartend"], Json(1));
 }
 
+// While the card waits, a slow model is asked for the rest of the order.
+TEST_F(GanzerAssistent, AnswersBeforeItGoesOnWithAnOrderThatHasAsked) {
+  http.clear_log();
+  dienst->add([&](const server::Question&) {
+    dienst->pace(1min);  // from the next question on
+    return nullptr;
+  });
+  rufen("agent_senden", {{"text", "Schreib an eva@hafen.example: Ich komme später"}});
+  const auto gefragt = [&] { return http.count("POST /v1/chat/completions"); };
+  ASSERT_TRUE(bald([&] { return gefragt() == 2; }));
+  dienst->pace(0ms);
+  rufen("agent_senden", {{"text", "Hallo"}});
+  EXPECT_TRUE(bald([&] { return rufen("agent_stand").write().contains("\"text\":\"Guten Tag"); }));
+  EXPECT_TRUE(bald([&] { return gefragt() == 4; })) << "it goes on with the rest";
+}
+
 TEST_F(GanzerAssistent, GoesOnAtOnceAfterItWasClosed) {
   langsam(1min, [&] { rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}}); });
   programm->schliessen();

@@ -46,8 +46,11 @@ mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, mitarbeite
   if (eingabe.kontext) TRY(mailbezug_pruefen(state, *eingabe.kontext));
   if (base::blank(eingabe.text) || eingabe.text.size() > tamrek_core::grenzen::chatnachricht)
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
-  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(allgemein)));
-  return speicher.annehmen(eingabe, now_ms());
+  const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  TRY(speicher.annehmen(eingabe, now_ms()));
+  if (TRY(speicher.geht_vor(gespraech))) state.mitarbeiter->vorlassen(gespraech);
+  return {};
 }
 
 mitarbeiter::Result<void> stoppen(AppState& state, Speicher& speicher, int64_t gespraech) {

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ranges>
 
 #include "agent/provider.h"
 #include "app/anbindungen/anbindungen.h"
 #include "base/result.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/initiative.h"
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/kontext.h"
@@ -33,6 +35,12 @@ namespace {
 constexpr size_t hoechstens_eintraege = 63;         // a call and its result are two
 constexpr size_t laengste_antwort = 100'000;        // characters: some models never end
 constexpr int64_t laengste_nebenruhe_ms = 600'000;  // a longer one counts as over
+
+struct Seitheriges {
+  bool gesagt = false;  // by the user; else another order has done it
+  std::string text;
+  FIELDS(gesagt, text)
+};
 
 class Schritt {
 public:
@@ -150,20 +158,22 @@ private:
   }
 
   // An order that goes on after a card may be days old. Who has thought better of a part of it has said so
-  // since.
+  // since, and another order may have done it.
   Result<Json> seither_gesagtes() {
     constexpr size_t lang = 2'000;
     if (!gang_.im_chat() || (!karte_ && !gang_.inhalt.gehoert)) return Json();
-    Json alles = Json::list();
-    for (const std::string& jedes :
-         TRY(speicher_.db().all<std::string>("SELECT text FROM (SELECT id,text FROM nachrichten WHERE "
-                                             "gespraech=? AND rolle='nutzer' AND id>? "
-                                             "ORDER BY id DESC LIMIT 10) ORDER BY id",
-                                             gang_.gespraech, gang_.inhalt.nachricht)))
-      alles.push_back(base::first_chars(jedes, lang));
-    if (alles.size() == 0) return Json();
+    const auto alle = TRY(speicher_.db().all<Seitheriges>(
+        "SELECT rolle='nutzer',iif(rolle='nutzer',text,json_extract(text,'$.vermerk')) FROM nachrichten "
+        "WHERE gespraech=? AND id>? AND (rolle='nutzer' OR rolle='aktion' AND arbeit!=? AND CASE WHEN "
+        "json_valid(text) THEN json_extract(text,'$.werkzeug')!='' END) AND " UNVERGESSEN("") " ORDER BY id",
+        gang_.gespraech, gang_.inhalt.nachricht, gang_.id));
+    Json gesagt = Json::list(), getan = Json::list();
+    for (const Seitheriges& jedes : alle | std::views::drop(alle.size() - std::min(alle.size(), hoechstens)))
+      (jedes.gesagt ? gesagt : getan).push_back(base::first_chars(jedes.text, lang));
+    if (gesagt.size() == 0) return Json();
     return Json::object(
-        {{"gesagt", std::move(alles)},
+        {{"gesagt", std::move(gesagt)},
+         {"getan", std::move(getan)},
          {"hinweis",
           "Das hat der Nutzer nach nutzerauftrag gesagt. Was er davon nicht mehr will oder anders will, lass "
           "weg. Neue Aufträge darin sind schon in anderen Händen: Führe sie hier nicht aus."}});
