@@ -278,6 +278,31 @@ TEST_F(Aenderungen, ACopyGoesWhenJustThatIsSaid) {
   auftrag("Ohne Carla");
   EXPECT_TRUE(karte()["kopie"].size() == 0) << karte().write();
   EXPECT_EQ(karte()["text"], Json("Er kommt morgen."));
+  modell->aendert("mail.senden", {{"kopie", bernd}});
+  auftrag("Bernd in Kopie");
+  // Some repeat all that is there.
+  modell->aendert("mail.senden", [](Json bisher) { return bisher.set("kopie", Json::list()); });
+  auftrag("Ohne Bernd");
+  EXPECT_TRUE(karte()["kopie"].size() == 0) << karte().write();
+}
+
+// Models see what they have called, and call it again.
+TEST_F(Aenderungen, ACallThatIsRepeatedChangesNothingMore) {
+  modell->ruft("mail.entwurf", {{"an", eva}, {"betreff", "Kran"}, {"text", "Er kommt morgen um acht."}});
+  auftrag("Entwirf es");
+  for (const Json& wie : {Json::object({{"text", "Er kommt."}}), Json::object({{"kopie", bernd}})}) {
+    const size_t bisher = OK(speicher.aktionen(hier)).size();
+    modell->aendert("mail.entwurf", [&](const Json&) { return wie; });
+    modell->liest([&](const Json& anfrage) {
+      const Json schritt = anfrage["arbeitsschritte"].at(0);
+      EXPECT_FALSE(schritt.write().contains("_vemra")) << schritt.write();
+      return Drehbuch::schritt("", "mail.entwurf", schritt["argumente"]);
+    });
+    auftrag("Ändere das");
+    EXPECT_EQ(OK(speicher.aktionen(hier)).size(), bisher + 1);
+    EXPECT_FALSE(letzte("aktion").contains("nicht ausgeführt")) << letzte("aktion");
+  }
+  EXPECT_THAT(entwuerfe(), ElementsAre("Er kommt."));
 }
 
 // A small model is told of less, and never of half a text as if it were whole.

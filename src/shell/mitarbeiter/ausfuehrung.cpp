@@ -59,6 +59,13 @@ struct Aufruf {
   std::string name;
   Json argumente;
   const Werkzeug* werkzeug = nullptr;  // null pointer: there is none of that name for the assistant
+  Json ersetzt = {};                   // the number of what it changes, as the model names it
+
+  Json als_schritt() const {
+    Json alle = argumente;
+    if (!ersetzt.is_null()) alle.set("ersetzt", ersetzt);
+    return Json::object({{"werkzeug", name}, {"argumente", std::move(alle)}});
+  }
 };
 
 Aufruf aufruf_von(const AppState& state, std::string name, Json argumente) {
@@ -74,9 +81,7 @@ werkzeuge::Ruf ruf(Gang& gang, const Aufruf& aufruf) {
 
 bool schon_gehoert(const Json& dialog, const Aufruf& aufruf, const Json& ergebnis) {
   for (size_t i = 1; i < dialog.size(); ++i)
-    if (dialog.at(i)["ergebnis"] == ergebnis && dialog.at(i - 1)["werkzeug"] == Json(aufruf.name) &&
-        dialog.at(i - 1)["argumente"] == aufruf.argumente)
-      return true;
+    if (dialog.at(i)["ergebnis"] == ergebnis && dialog.at(i - 1) == aufruf.als_schritt()) return true;
   return false;
 }
 
@@ -89,7 +94,7 @@ Result<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelung
     return std::unexpected(
         "Die KI kam nicht weiter: Sie hat immer wieder dasselbe versucht. Was bis dahin getan ist, steht "
         "darüber.");
-  inhalt.dialog.push_back(Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
+  inhalt.dialog.push_back(aufruf.als_schritt());
   inhalt.dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
   inhalt.bereitMs = 0;
   inhalt.serverversuche = 0;
@@ -333,13 +338,16 @@ using Pruefung = base::Result<void, Halt>;
 struct Vorhaben {
   Gang& gang;
   Aufruf aufruf;
-  std::string dazu;   // what the model says beside it
-  Json ersetzt = {};  // the number of what it changes, as the model names it
+  std::string dazu;  // what the model says beside it
   Aenderung aenderung = {};
   bool fragt = false;  // the user has to say yes
 };
 
 Json liegt_vor(int64_t karte) {
+  if (karte == 0)
+    return Json::object({{"hinweis",
+                          "So steht der Entwurf schon da. Will der Nutzer noch etwas anders, nenne es neben "
+                          "„ersetzt\"."}});
   const std::string nummer = std::to_string(karte);
   return Json::object({{"status", "freigabe"},
                        {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + nummer +
@@ -354,7 +362,7 @@ Pruefung verstehen(Vorhaben& vorhaben) {
         Absage("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt werkzeuge.zeigen."));
   if (const auto einwand = in_weltzeit(aufruf)) return std::unexpected(Absage(std::string(*einwand)));
   vorhaben.aenderung =
-      TRY(uebernehmen(vorhaben.gang, *aufruf.werkzeug, aufruf.name, vorhaben.ersetzt, aufruf.argumente));
+      TRY(uebernehmen(vorhaben.gang, *aufruf.werkzeug, aufruf.name, aufruf.ersetzt, aufruf.argumente));
   if (vorhaben.aenderung.liegt_vor)
     return std::unexpected(Halt(liegt_vor(vorhaben.aenderung.karte), /*gelungen=*/true));
   TRY(wie_gemeint(ruf(vorhaben.gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
@@ -385,7 +393,7 @@ Pruefung vervollstaendigen(Vorhaben& vorhaben) {
 }
 
 Pruefung einlassen(Vorhaben& vorhaben) {
-  auto& [gang, aufruf, dazu, ersetzt, aenderung, fragt] = vorhaben;
+  auto& [gang, aufruf, dazu, aenderung, fragt] = vorhaben;
   const auto worum = TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente));
   const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente, worum);
   if (urteil.entscheid == werkzeuge::Entscheid::nein) return std::unexpected(Absage(urteil.grund));
@@ -414,7 +422,7 @@ Pruefung pruefen(Vorhaben& vorhaben) {
 
 // Puts the call before the user, as a card of its own or in the place of another.
 Result<void> vorlegen(const Vorhaben& vorhaben) {
-  auto& [gang, aufruf, dazu, ersetzt, aenderung, fragt] = vorhaben;
+  auto& [gang, aufruf, dazu, aenderung, fragt] = vorhaben;
   // It may wait all night, and must not hold up the other news of its job: each goes on alone.
   if (TRY(einzeln_weiter(gang.speicher, gang.id))) return {};
   Speicher& speicher = gang.speicher;
@@ -446,7 +454,7 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
 }
 
 Result<void> ausfuehren(const Vorhaben& vorhaben) {
-  auto& [gang, aufruf, dazu, ersetzt, aenderung, fragt] = vorhaben;
+  auto& [gang, aufruf, dazu, aenderung, fragt] = vorhaben;
   // Preparing may have taken minutes.
   if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
   const bool schreibt = !aufruf.werkzeug->liest();
@@ -497,14 +505,12 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Vorhaben vorhaben{.gang = gang,
                     .aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug),
                                          ohne(entscheidung.argumente, "ersetzt")),
-                    .dazu = std::move(entscheidung.antwort),
-                    .ersetzt = entscheidung.argumente["ersetzt"]};
+                    .dazu = std::move(entscheidung.antwort)};
+  vorhaben.aufruf.ersetzt = entscheidung.argumente["ersetzt"];
   if (vorhaben.aufruf.name == zeigen) return gruppen_zeigen(gang, vorhaben.aufruf);
   if (auto bereit = pruefen(vorhaben); !bereit) {
     auto& [antwort, gelungen, fehler] = bereit.error();
     if (fehler) return std::unexpected(std::move(*fehler));
-    // The model goes on from what it has said.
-    if (!vorhaben.ersetzt.is_null()) vorhaben.aufruf.argumente.set("ersetzt", vorhaben.ersetzt);
     return weiter(gang, vorhaben.aufruf, std::move(antwort), gelungen);
   }
   return vorhaben.fragt ? vorlegen(vorhaben) : ausfuehren(vorhaben);

@@ -1,6 +1,7 @@
 #include "shell/mitarbeiter/geschriebenes.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "app/ausgenommen.h"
@@ -159,12 +160,17 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
   auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
   const auto ausgenommene = TRY(tamrek_app::Ausgenommene::lesen(leser.store()));
   std::vector<Geschriebenes> alle;
-  std::set<std::string> entwuerfe;  // of which there is a newer version among them
+  std::map<std::string, size_t> entwuerfe;  // where the newest version of each stands among them
   for (const Aktion& jede : TRY(gang.speicher.geschriebenes(gang.gespraech))) {
     if (ausgenommene.postfach(jede.argumente["konto"].text_or())) continue;
     const auto [konto, kennung] = entwurf_von(jede);
     const std::string heute = TRY(heutige_kennung(leser.store(), konto, kennung));
-    if (!kennung.empty() && !entwuerfe.insert(konto + " " + heute).second) continue;
+    if (!kennung.empty())
+      if (const auto [neueste, neu] = entwuerfe.emplace(konto + " " + heute, alle.size()); !neu) {
+        if (Geschriebenes& sie = alle[neueste->second]; sie.entwurf.is_object())
+          sie.fruehere.push_back(jede.id);
+        continue;
+      }
     Geschriebenes eintrag = aus_aufruf(gang.state, jede);
     if (!kennung.empty() && (eintrag.karte || jede.werkzeug == "mail.entwurf")) {
       if (const auto entwurf = hiesiger_entwurf(leser, konto, heute)) {
@@ -206,8 +212,10 @@ Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes) {
 tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug, std::string_view name,
                                       const Json& ersetzt, Json& argumente) {
   if (sagt_nichts(ersetzt) || werkzeug.liest() || !gang.im_chat()) return Aenderung();
-  const auto frueheres =
-      std::ranges::find(gang.geschriebenes, genannte_nummer(ersetzt).value_or(0), &Geschriebenes::nummer);
+  const int64_t nummer = genannte_nummer(ersetzt).value_or(0);
+  const auto frueheres = std::ranges::find_if(gang.geschriebenes, [&](const Geschriebenes& jedes) {
+    return jedes.nummer == nummer || std::ranges::count(jedes.fruehere, nummer) != 0;
+  });
   if (frueheres == gang.geschriebenes.end())
     return std::unexpected(
         "„ersetzt\" nennt keine Nummer aus geschriebenes. Ohne „ersetzt\" entsteht etwas Neues.");
@@ -230,7 +238,8 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   Json genannte = Json::object();
   std::vector<std::string> leere;  // that have said something so far
   for (const auto& [feld, wert] : argumente.members()) {
-    if (feld == werkzeuge::leeren) continue;
+    if (feld == werkzeuge::leeren || wert == frueheres->argumente[feld])
+      continue;  // who repeats names nothing
     if (!sagt_nichts(wert)) {
       aendert = aendert || feld != "konto";
       genannte.set(feld, wert);
@@ -239,11 +248,11 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
     }
   }
   const bool ist_entwurf = !frueheres->karte && name == "mail.entwurf";
-  if (!aendert && (leere.size() > 1 || (leere.empty() && ist_entwurf)))
+  if (!aendert && leere.size() > 1)
     return std::unexpected("Nenne neben „ersetzt\" nur das, was sich ändern soll.");
   if (!aendert && leere.empty()) {
     // What has gone goes once more, and what the user can't approve any more he sees anew.
-    aenderung.liegt_vor = frueheres->karte && frueheres->offen;
+    aenderung.liegt_vor = ist_entwurf || (frueheres->karte && frueheres->offen);
     if (aenderung.liegt_vor) return aenderung;
   }
   const auto leerbar = [&](const std::string& feld) {
@@ -278,6 +287,22 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   if (ganze.find("ausEntwurf")) aenderung.entwurf = nullptr;
   argumente = std::move(ganze);
   return aenderung;
+}
+
+Json wie_gerufen(const Json& dialog) {
+  Json schritte = Json::list();
+  for (size_t i = 0; i < dialog.size(); ++i) {
+    Json schritt = dialog.at(i), genannte = Json::object();
+    const Json& alle = schritt["argumente"];
+    const auto ergaenzte = Argumente(alle).liste(werkzeuge::ergaenzt);
+    for (const auto& [name, wert] : alle.members())
+      if (!name.starts_with(vermerk) && std::ranges::count(ergaenzte, name) == 0 &&
+          !(name == "text" && alle.find(wortlaut)))
+        genannte.set(name, wert);
+    if (alle.is_object()) schritt.set("argumente", std::move(genannte));
+    schritte.push_back(std::move(schritt));
+  }
+  return schritte;
 }
 
 Json unterschied(const Aktion& karte, const Json& argumente) {

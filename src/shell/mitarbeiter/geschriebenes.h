@@ -19,13 +19,16 @@ Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes);
 struct Aenderung {
   int64_t karte = 0;                      // that it takes the place of; 0: none
   Json entwurf;                           // … and the draft
-  bool liegt_vor = false;                 // the card shows just this call already
+  bool liegt_vor = false;                 // the draft or the card says just this already
   std::vector<std::string> uebergangene;  // fields that were left empty, and stay as they were
 };
 // Completes the arguments of a call that names one of these in "ersetzt". What it doesn't name is as it was.
 // Nothing when it names none.
 tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const werkzeuge::Werkzeug& werkzeug,
                                       std::string_view name, const Json& ersetzt, Json& argumente);
+
+// The steps of a job with its calls as the model has made them, without what the program notes and fills in.
+Json wie_gerufen(const Json& dialog);
 
 // What the card in whose place a call comes says otherwise, as the user reads it. Null: it is the same call.
 Json unterschied(const Aktion& karte, const Json& argumente);

@@ -119,8 +119,8 @@ private:
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     const Json alle = TRY(werkzeuge());
     if (gang_.im_chat()) gang_.geschriebenes = TRY(geschriebenes(gang_));
-    Json schritte =
-        TRY(dialog(speicher_, gang_.gespraech, grenzen, gang_.id, inhalt.dialog, TRY(auftragsworte(gang_))));
+    Json schritte = TRY(dialog(speicher_, gang_.gespraech, grenzen, gang_.id, wie_gerufen(inhalt.dialog),
+                               TRY(auftragsworte(gang_))));
     if (karte_) {
       schritte.push_back(Json::object(
           {{"werkzeug", karte_->werkzeug}, {"argumente", Json::object({{"freigabe", karte_->id}})}}));
@@ -160,7 +160,7 @@ private:
   // An order that goes on after a card may be days old. Who has thought better of a part of it has said so
   // since, and another order may have done it.
   Result<Json> seither_gesagtes() {
-    constexpr size_t lang = 2'000;
+    constexpr size_t lang = 2'000, hoechstens = 20;
     if (!gang_.im_chat() || (!karte_ && !gang_.inhalt.gehoert)) return Json();
     const auto alle = TRY(speicher_.db().all<Seitheriges>(
         "SELECT rolle='nutzer',iif(rolle='nutzer',text,json_extract(text,'$.vermerk')) FROM nachrichten "
@@ -175,8 +175,9 @@ private:
         {{"gesagt", std::move(gesagt)},
          {"getan", std::move(getan)},
          {"hinweis",
-          "Das hat der Nutzer nach nutzerauftrag gesagt. Was er davon nicht mehr will oder anders will, lass "
-          "weg. Neue Aufträge darin sind schon in anderen Händen: Führe sie hier nicht aus."}});
+          "Das hat der Nutzer nach nutzerauftrag gesagt. Lass weg, was er davon nicht mehr will oder anders "
+          "will und was schon getan ist. Neue Aufträge darin sind schon in anderen Händen: Führe sie hier "
+          "nicht aus."}});
   }
 
   // The company's tools must be the same for all of a job.

@@ -17,7 +17,8 @@ using base::Json;
 
 // Something that the assistant has written in the conversation, or that waits there for the user's yes.
 struct Geschriebenes {
-  int64_t nummer = 0;  // by which a call names it that changes it
+  int64_t nummer = 0;                  // by which a call names it that changes it
+  std::vector<int64_t> fruehere = {};  // … those of its versions before
   std::string werkzeug, stand;
   bool karte = false;  // it asks the user
   bool offen = false;  // … and he can still say yes
@@ -37,9 +38,9 @@ struct Gang {
   std::stop_token stop = {};
   std::vector<Geschriebenes> geschriebenes = {};  // as this step has told it to the model
 
-  // Only what the user writes in the chat is an order. All else is work on the side.
   // Nobody waits for the model's answer now: what the user has written goes first, or the program ends.
   bool unterbrochen() const { return stop.stop_requested() || base::shutdown_token().stop_requested(); }
+  // Only what the user writes in the chat is an order. All else is work on the side.
   bool im_chat() const { return art == Auftragsart::chat; }
   // … and only what he has typed himself is in his words: not a suggestion that he clicked on, nor a text
   // into which he has pasted something.
