@@ -72,9 +72,11 @@ int64_t beginnt(int64_t beginn_ms, bool ganztaegig);
 // Shows a notification; false when it could not be shown, which is tried again with the next pass.
 using Melden = std::function<bool(const std::string& titel, const std::string& text)>;
 
-// The due reminders of all accounts, earliest first. With `melden` those that are new are shown.
+// The due reminders of all accounts, earliest first. With `melden` those that are new are shown. An account
+// that fails is passed over, and `klagen` hears why.
 base::Result<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const base::Clock& uhr,
-                                               const Melden& melden = nullptr);
+                                               const Melden& melden = nullptr,
+                                               const std::function<void(std::string)>& klagen = nullptr);
 
 // The account that a reminder command is about: the given one or else the main one, if it is connected.
 base::Result<std::string> konto_fuer(tamrek_store::Store& store, const Kontowahl& konto);

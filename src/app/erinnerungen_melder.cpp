@@ -53,12 +53,17 @@ base::Result<std::vector<Erinnerung>> eines_kontos(Store& store, const std::stri
 
 }  // namespace
 
-base::Result<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden) {
+base::Result<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden,
+                                               const std::function<void(std::string)>& klagen) {
   const auto haupt = TRY(hauptkonto(store));
   std::vector<Erinnerung> alle;
-  for (const std::string& konto : TRY(konten(store)))
-    std::ranges::move(TRY(eines_kontos(store, konto, konto == haupt, uhr(), melden)),
-                      std::back_inserter(alle));
+  for (const std::string& konto : TRY(konten(store))) {
+    auto seine = eines_kontos(store, konto, konto == haupt, uhr(), melden);
+    if (seine)
+      std::ranges::move(*seine, std::back_inserter(alle));
+    else if (klagen)
+      klagen(std::move(seine.error()));
+  }
   std::ranges::stable_sort(alle, {}, &Erinnerung::beginnMs);
   return alle;
 }
@@ -76,11 +81,13 @@ void bewachen(const std::filesystem::path& datenverzeichnis, const Zuhoerer& zuh
   std::vector<std::string> bisher;
   const auto durchgang = [&]() -> base::Result<void> {
     if (!store) store = TRY(store_oeffnen(datenverzeichnis));
+    base::Result<void> ergebnis;
+    const auto klagen = [&](std::string klage) { ergebnis = std::unexpected(std::move(klage)); };
     std::vector<std::string> faellige;
-    for (Erinnerung& jede : TRY(abfragen(*store, uhr, zuhoerer.melden)))
+    for (Erinnerung& jede : TRY(abfragen(*store, uhr, zuhoerer.melden, klagen)))
       faellige.push_back(std::move(jede.schluessel));
     if (std::exchange(bisher, faellige) != faellige) zuhoerer.neue();
-    return {};
+    return ergebnis;
   };
   do {
     const auto gelungen = durchgang();

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "base/haltung.h"
+#include "base/leistung.h"
 #include "store/protokoll.h"
 #include "store/rang.h"
 #include "store/rettung.h"
@@ -40,6 +41,12 @@ std::string ursache(int art, const char* sonst) {
 
 void Row::damaged(std::string meldung) {
   if (fehler_.empty()) fehler_ = std::move(meldung);
+}
+
+bool Row::verwirf() {
+  if (fehler_.empty()) return false;
+  tamrek::leistung::fehler("Eine Zeile der Datenbank ist nicht lesbar: " + std::exchange(fehler_, {}));
+  return true;
 }
 
 uint64_t Row::abdruck() const {

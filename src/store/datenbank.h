@@ -91,6 +91,8 @@ public:
   // The same number again, in this process, for as long as nothing changes in any of its columns.
   uint64_t abdruck() const;
   void damaged(std::string meldung);  // ends the operation with "damaged record"
+  // Whether it is damaged so far. Then it is passed over: the operation goes on with the next row.
+  bool verwirf();
 
 private:
   friend class Datenbank;
@@ -192,11 +194,15 @@ public:
     TRY(run(sql, parameter...));
     return changes();
   }
+  // One that can't be read costs itself.
   template <class T, class... P>
   Result<std::vector<T>> all(Sql sql, const P&... parameter) {
     std::vector<T> zeilen;
-    TRY(each(
-        sql, [&](Row& row) { row.read(zeilen.emplace_back()); }, parameter...));
+    const auto jede = [&](Row& row) {
+      row.read(zeilen.emplace_back());
+      if (row.verwirf()) zeilen.pop_back();
+    };
+    TRY(each(sql, jede, parameter...));
     return zeilen;
   }
   // The first row, or none. Reads on to the end all the same: a changing statement with RETURNING is

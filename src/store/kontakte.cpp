@@ -140,6 +140,7 @@ Result<std::vector<Contact>> kontakte_finden(Store& store, std::string_view acco
       [&](Row& row) {
         Contact contact;
         row.read(contact);
+        if (row.verwirf()) return true;
         if (gesucht.trifft({contact.display_name, contact.organization.value_or("")}))
           kontakte.push_back(std::move(contact));
         return kontakte.size() < n;

@@ -280,24 +280,25 @@ Result<std::optional<Betroffene>> outbox_betroffene(Store& store, std::string_vi
 }
 
 #define NACHZULESENDE "WHERE account = ?1 AND key = 'nachzulesen'"
+#define LESBARE "iif(json_valid(account_settings.value), account_settings.value, '[]')"
 
 Result<void> nachlesen_vormerken(Store& store, std::string_view account, std::string_view id) {
   if (id.empty() || nur_hier(id)) return {};
   return store.db().run(
       "INSERT INTO account_settings (account, key, value) VALUES (?1, 'nachzulesen', json_array(?2)) "
-      "ON CONFLICT (account, key) DO UPDATE SET value = json_insert(value, '$[#]', ?2)",
+      "ON CONFLICT (account, key) DO UPDATE SET value = json_insert(" LESBARE ", '$[#]', ?2)",
       account, id);
 }
 
 Result<std::vector<ItemId>> nachzulesende(Store& store, std::string_view account) {
   return store.db().all<ItemId>(
-      "SELECT value FROM json_each((SELECT value FROM account_settings " NACHZULESENDE "))", account);
+      "SELECT value FROM json_each((SELECT " LESBARE " FROM account_settings " NACHZULESENDE "))", account);
 }
 
 Result<void> nachgelesen(Store& store, std::string_view account, const std::vector<ItemId>& ids) {
   return store.db().run(
-      "UPDATE account_settings SET value = (SELECT json_group_array(j.value) FROM json_each("
-      "account_settings.value) j WHERE j.value NOT IN (SELECT value FROM json_each(?2))) " NACHZULESENDE,
+      "UPDATE account_settings SET value = (SELECT json_group_array(j.value) FROM json_each(" LESBARE
+      ") j WHERE j.value NOT IN (SELECT value FROM json_each(?2))) " NACHZULESENDE,
       account, base::to_json(ids));
 }
 

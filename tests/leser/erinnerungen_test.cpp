@@ -226,6 +226,15 @@ TEST_F(Erinnerungen, StaysClosedWhenAnotherDeviceHasMovedTheAppointment) {
   }
 }
 
+TEST_F(Erinnerungen, ADamagedSettingCostsItsOwnMailboxOnly) {
+  ok(ensure_account(store, "a", ""));  // comes first
+  ok(set_konto_wert(store, "a", "kalender.erinnerungen.v1", "{kaputt"));
+  auto treffen = termin(jetzt, jetzt + 60 * minute);
+  treffen.account = ich;
+  ok(termin_merken(store, treffen));
+  EXPECT_THAT(um(jetzt), testing::SizeIs(1));
+}
+
 TEST(Erinnerungsfaden, ReportsFailuresAndTheirEnd) {
   const Testordner ordner;
   const auto& daten = ordner.pfad;

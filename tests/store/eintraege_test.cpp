@@ -5,6 +5,7 @@
 #include "store/einbettung.h"
 #include "store/entwuerfe.h"
 #include "store/kennungen.h"
+#include "store/kontakte.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
 #include "store/nachrichten_lesen.h"
@@ -354,14 +355,18 @@ TEST_F(Eintraege, FileEncryptionIsRefusedWhereTheSystemHasNone) {
             "EFS benötigt Windows und ein unterstütztes NTFS-Laufwerk");
 }
 
-TEST(Beschaedigt, UnreadableColumnsOfARecord) {
+TEST(Beschaedigt, AnUnreadableEntryCostsItself) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));
-  ok(aufgabe_merken(store, {"t", "konto", "A", 1, false, "m", "", {}}));
+  for (const char* id : {"t", "u"}) ok(aufgabe_merken(store, {id, "konto", "A", 1, false, "m", "", {}}));
+  for (const char* id : {"k", "l"}) ok(kontakt_merken(store, {.id = id, .account = "konto"}));
   ok(upsert_message(store, nachricht("m")));
   sql(ordner.datei(),
-      "UPDATE aufgaben SET extensions = '{'; UPDATE messages SET kategorien = '{', anhaenge = 'x'");
-  EXPECT_EQ(aufgaben_lesen(store, "konto", 9).error().art(), StoreError::Art::datensatz);
+      "UPDATE aufgaben SET extensions = '{' WHERE id = 't'; UPDATE kontakte SET telefone = '{' WHERE id = "
+      "'k';"
+      "UPDATE messages SET kategorien = '{', anhaenge = 'x'");
+  EXPECT_THAT(ok(aufgaben_lesen(store, "konto", 9)), ElementsAre(testing::Field(&Task::id, "u")));
+  EXPECT_THAT(ok(kontakte_in(store, "konto", std::nullopt)), ElementsAre(testing::Field(&Contact::id, "l")));
   EXPECT_THAT(ok(message_row(store, "konto", "m"))->kategorien, IsEmpty());  // mail stays readable
 }
 
