@@ -198,7 +198,12 @@ Json kontakt_nach_json(const Contact& contact, const Contact* alt, const Json& b
   if (!alt || contact.organization != alt->organization)
     json.set("companyName", contact.organization.value_or(""));
   if (!alt || contact.address != alt->address) anschrift_schreiben(contact, json);
-  if (!name.empty() && !(alt && contact.display_name == alt->display_name)) json.set("displayName", name);
+  if (alt && contact.display_name == alt->display_name) return json;
+  // The service makes one of the others when only this one is taken away.
+  if (alt && base::blank(contact.display_name))
+    for (const char* key : {"displayName", "givenName", "surname"}) json.set(key, "");
+  else if (!name.empty())
+    json.set("displayName", name);
   return json;
 }
 

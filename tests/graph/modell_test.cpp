@@ -196,6 +196,11 @@ TEST(Kontakt, EverythingGoesBackToWhereItCameFrom) {
             R"("emailAddresses":[{"address":"eva@x.de","name":"Eva M."}],)"
             R"("homeAddress":{"city":"","countryOrRegion":"","postalCode":"","state":"","street":""},)"
             R"("homePhones":["3"],"mobilePhone":"4"})");
+
+  // A name that was taken away doesn't come back from its parts.
+  Contact ohne = kontakt;
+  ohne.display_name = "";
+  EXPECT_EQ(kontakt_nach_json(ohne, &kontakt).write(), R"({"displayName":"","givenName":"","surname":""})");
 }
 
 }  // namespace
