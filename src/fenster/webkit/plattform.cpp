@@ -12,6 +12,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -43,6 +44,7 @@ constexpr std::chrono::milliseconds tipppause(300);
 constexpr std::chrono::minutes unbenutzt(15);
 
 constexpr const char* ueberholt = "tamrek-ueberholt";  // another window was opened before it was shown
+constexpr const char* herkunft = "tamrek-herkunft";    // the windows that it was opened in, from the first on
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
 // Milliseconds. A window shown before its page is complete would wait for it, and all others with it.
 constexpr guint laengstens_unsichtbar = 700;
@@ -372,6 +374,11 @@ private:
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
     if (bereit) vorrat_aufgeben();  // it is the window's now
     if (!fenster.geoeffnet_in.empty()) {
+      auto* davor = new std::set<std::string>{fenster.geoeffnet_in};
+      if (const auto von = fenster_.find(fenster.geoeffnet_in); von != fenster_.end())
+        if (const auto* seine = herkunft_von(von->second)) davor->insert(seine->begin(), seine->end());
+      g_object_set_data_full(G_OBJECT(rahmen), herkunft, davor,
+                             [](gpointer daten) { delete static_cast<std::set<std::string>*>(daten); });
       tasten_aufheben(seite);
       tasten_folgen(ansicht_von(fenster.geoeffnet_in), seite);
     }
@@ -420,10 +427,8 @@ private:
     if (!bereit) {
       webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
       if (!std::exchange(bebildert_, true)) bebildern();
-      if (fenster.ungefragt)
-        ohne_tastatur_zeigen(rahmen);
-      else
-        gtk_window_present(rahmen);
+      if (fenster.ungefragt) g_object_set_data(G_OBJECT(rahmen), ueberholt, rahmen);
+      zeigen(rahmen);
       return {};
     }
     // To paint an empty window first would take as long as the page needs to be complete.
@@ -456,7 +461,24 @@ private:
     const guint uhr = GPOINTER_TO_UINT(g_object_steal_data(G_OBJECT(rahmen), kommt));
     if (!uhr) return;
     g_source_remove(uhr);
-    if (g_object_get_data(G_OBJECT(rahmen), ueberholt))
+    zeigen(rahmen);
+  }
+  static const std::set<std::string>* herkunft_von(GtkWindow* rahmen) {
+    return static_cast<std::set<std::string>*>(g_object_get_data(G_OBJECT(rahmen), herkunft));
+  }
+  // Whoever has gone to another window since keeps the keyboard there.
+  static void zeigen(GtkWindow* rahmen) {
+    const auto* davor = herkunft_von(rahmen);
+    bool woanders = g_object_get_data(G_OBJECT(rahmen), ueberholt) != nullptr;
+    GListModel* alle = gtk_window_get_toplevels();
+    for (guint i = 0; davor && i < g_list_model_get_n_items(alle); ++i) {
+      auto* anderes = static_cast<GtkWindow*>(g_list_model_get_item(alle, i));
+      GtkWidget* seite = gtk_window_get_child(anderes);
+      woanders |= gtk_window_is_active(anderes) && WEBKIT_IS_WEB_VIEW(seite) &&
+                  !davor->contains(label_von(WEBKIT_WEB_VIEW(seite)));
+      g_object_unref(anderes);
+    }
+    if (woanders)
       ohne_tastatur_zeigen(rahmen);
     else
       gtk_window_present(rahmen);
@@ -564,6 +586,7 @@ private:
   // The window vanishes at once, but the page gets a moment to hear of it and save what it has.
   static gboolean schliesst(GtkWindow* rahmen, WebKitWebView* seite) {
     if (!gtk_widget_get_visible(GTK_WIDGET(rahmen))) return TRUE;
+    if (gtk_window_is_active(rahmen)) tastatur_geht();
     gtk_widget_set_visible(GTK_WIDGET(rahmen), FALSE);
     g_timeout_add_full(
         G_PRIORITY_DEFAULT, 1000,

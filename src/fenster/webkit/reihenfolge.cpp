@@ -82,6 +82,35 @@ constexpr const char* schluessel = "tamrek-reihenfolge";
 constexpr size_t hoechstens_gegeben = 32;  // more than WebKit has under way
 constexpr gint64 hoechstens_warten = 5 * G_USEC_PER_SEC;
 
+// What follows so soon in a window that has come to the front by itself was begun for the one that has
+// closed.
+constexpr gint64 nachklang = 500 * G_TIME_SPAN_MILLISECOND;
+gint64 geschlossen = 0;  // when that was, 0 once something was meant for another window
+gint64 zuletzt = 0;      // when a key or a button was pressed, in any window
+guint letzte_taste = 0;
+bool gehalten = false;  // … and not let go of since
+
+bool klingt_nach(GdkEvent* ereignis) {
+  const GdkEventType was = gdk_event_get_event_type(ereignis);
+  const bool taste = art_von(ereignis) == Art::taste && !gdk_key_event_is_modifier(ereignis);
+  const guint welche = taste ? gdk_key_event_get_keyval(ereignis) : 0;
+  const bool dieselbe = welche == letzte_taste;
+  if (was == GDK_KEY_RELEASE && dieselbe) gehalten = false;
+  if (was != GDK_BUTTON_PRESS && (was != GDK_KEY_PRESS || !taste)) return false;
+
+  // For a click elsewhere the hand has to travel. For a key one only has to see what is there now.
+  const gint64 jetzt = g_get_monotonic_time();
+  const gint64 seit = jetzt - (taste ? std::max(zuletzt, geschlossen) : zuletzt);
+  const bool anderer_befehl =
+      taste && !dieselbe && (gdk_event_get_modifier_state(ereignis) & GDK_CONTROL_MASK);
+  // A key that is held down waits before it comes again.
+  if (anderer_befehl || seit > (gehalten && dieselbe ? 2 : 1) * nachklang) geschlossen = 0;
+  zuletzt = jetzt;
+  letzte_taste = welche;
+  gehalten = taste;
+  return geschlossen != 0;
+}
+
 class Reihenfolge {
 public:
   static Reihenfolge* von(WebKitWebView* ansicht) {
@@ -140,6 +169,7 @@ public:
     // What its page had no use for WebKit gives to the window around it, perhaps when others have followed.
     if (art == Art::anderes || std::ranges::count(gegebene_, ereignis, &Ereignis::get)) return false;
     if (!reicht_nach_) {
+      if (klingt_nach(ereignis)) return true;
       if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
       // A click isn't meant for what will stand there.
       if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
@@ -341,6 +371,9 @@ bool tippt_noch(WebKitWebView* ansicht) {
 }
 void tastatur_ist_hier(WebKitWebView* ansicht) {
   Reihenfolge::von(ansicht)->ankommen();
+}
+void tastatur_geht() {
+  geschlossen = g_get_monotonic_time();
 }
 
 }  // namespace fenster
