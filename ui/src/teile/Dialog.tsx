@@ -3,8 +3,9 @@ import { flushSync } from "react-dom";
 import { gesehen } from "../grund/gesehen";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { Knopf } from "./Knopf";
-import { SICHERTASTEN } from "./sichertasten";
+import { sendetasten, SICHERTASTEN } from "./sichertasten";
 import { Ueberlage } from "./Ueberlage";
+import { vergissRueckwege } from "./zurueck";
 import "./Dialog.css";
 
 /** The control with `data-fokus` has the focus first. */
@@ -73,19 +74,7 @@ export function Dialog({
     <Ueberlage name={titel} klasse="qd-dialog" breite={breite} onSchliessen={onSchliessen}>
       <form
         method="dialog"
-        {...(onSenden && SICHERTASTEN)}
-        onKeyDownCapture={(e) => {
-          // Who only wants to keep what he has written sends nothing: he is asked, as when he leaves the form.
-          const sichert = e.key.toLowerCase() === "s" && (e.ctrlKey || e.metaKey) && !e.altKey && !e.shiftKey;
-          if (!sendet || !sichert || !e.currentTarget.contains(e.target as Node))
-            return onSenden && SICHERTASTEN.onKeyDownCapture(e);
-          e.preventDefault();
-          e.stopPropagation();
-          if (!e.repeat) onSchliessen();
-        }}
-        onKeyDown={(e) => {
-          if (sendet && e.key === "Enter" && e.target instanceof HTMLInputElement) e.preventDefault();
-        }}
+        {...(onSenden && (sendet ? sendetasten(onSchliessen) : SICHERTASTEN))}
         onSubmit={(e) => {
           e.preventDefault();
           onSenden?.();
@@ -135,6 +124,7 @@ export function frage(f: Frage): Promise<Antwort> {
       nummer: ++zaehler,
       antworte(a: Antwort) {
         offene.setze((alle) => alle.filter((e) => e !== eintrag));
+        if (f.gefahr && a !== "nein") vergissRueckwege();
         fertig(a);
       },
     };

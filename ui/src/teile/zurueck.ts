@@ -13,6 +13,11 @@ export function bieteRueckweg(tu: Angebot["tu"], gilt: Angebot["gilt"]): void {
   angebote = [...angebote, { tu, gilt }].slice(-HOECHSTENS);
 }
 
+/** Something was done that has no way back. Who presses Strg+Z then doesn't mean what was done before it. */
+export function vergissRueckwege(): void {
+  angebote = [];
+}
+
 export function nimmLetztesZurueck(): unknown {
   const letztes = angebote.findLast((a) => a.gilt());
   angebote = angebote.filter((a) => a !== letztes);

@@ -6,11 +6,11 @@ import { absatzHtml, textAusHtml } from "../../grund/text";
 import { useUnfertig } from "../../grund/getipptes";
 import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
-import { useAbschied } from "../../teile/formularende";
+import { useAbschied, verlasseFormular } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { useFehlschlag } from "../../teile/fehlschlag";
 import { melde } from "../../teile/Meldungen";
-import { SICHERTASTEN } from "../../teile/sichertasten";
+import { sendetasten, SICHERTASTEN } from "../../teile/sichertasten";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Abwesenheit as Angaben } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
@@ -117,11 +117,12 @@ function Formular({
       return false;
     }
   };
-  useAbschied({ was: "Abwesenheit", geaendert: offen, sendet: stand !== "aus", speichere, verwirf });
+  const formular = { was: "Abwesenheit", geaendert: offen, sendet: stand !== "aus", speichere, verwirf };
+  useAbschied(formular);
   return (
     <form
       className="qd-abschnitt-inhalt"
-      {...SICHERTASTEN}
+      {...(formular.sendet ? sendetasten(() => verlasseFormular(formular)) : SICHERTASTEN)}
       onSubmit={(e) => {
         e.preventDefault();
         arbeite(speichere);
