@@ -1,3 +1,4 @@
+import { zweiteHaelfte } from "../grund/druck";
 import { aktionssymbol, aktionstext, type Aktion, type Aktionen } from "./aktionen";
 import { Knopf, Symbolknopf, type Knopfart } from "./Knopf";
 
@@ -32,8 +33,10 @@ export function Aktionsknopf<T>({
   hindernis ||= a.hindernis?.(t);
   const titel = hindernis || (a.taste ? `${text} (${a.taste})` : text);
   const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
+  // By now the next thing may stand there, and the second half of a double click isn't meant for that.
+  const tu = () => (zweiteHaelfte() ? undefined : a.tu(t));
   return mitText ? (
-    <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={() => a.tu(t)}>
+    <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={tu}>
       <span>{text}</span>
     </Knopf>
   ) : (
@@ -42,7 +45,7 @@ export function Aktionsknopf<T>({
       titel={text.replace(/ …$/, "")}
       title={titel}
       gefuellt={gefuellt}
-      onClick={() => a.tu(t)}
+      onClick={tu}
     />
   );
 }
