@@ -172,11 +172,20 @@ function nimmZurueck(zug: Zug): void {
   if (!davor) return;
   davor.um = Date.now();
   zuege.set(schluessel(termin), davor);
-  if (hoerenAndere(termin)) return;
   bieteRueckweg(
-    () => nimmZurueck(davor),
+    () => perTasteZurueck(davor),
     () => eben(zuege.get(schluessel(termin))) === davor,
   );
+}
+
+/** Strg+Z may be meant for something else, and others would get mail. */
+async function perTasteZurueck(zug: Zug): Promise<void> {
+  const { termin } = zug;
+  const titel = `„${termin.titel}“ zurück verschieben?`;
+  const text = folgen(termin, "die Änderung");
+  if (hoerenAndere(termin) && (await frage({ titel, text, ja: "Verschieben", sendet: true })) !== "ja")
+    return;
+  nimmZurueck(zug);
 }
 
 /** After dragging, or with the keyboard. */
@@ -201,10 +210,9 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
     umfang === "serie"
       ? `Die Serie „${t.titel}“ ist verschoben.`
       : `„${t.titel}“ ist verschoben auf ${zeitraum(neu)}.`;
-  const zurueck = () => nimmZurueck(zug);
-  // Strg+Z may be meant for something else by then, and others would get mail.
   zug.nimmWeg = melde(wasIst, "gut", {
-    ...(hoerenAndere(t) ? { tat: { text: "Rückgängig", tu: zurueck } } : { zurueck }),
+    zurueck: () => void perTasteZurueck(zug),
+    tat: { text: "Rückgängig", tu: () => nimmZurueck(zug) },
     dauerMs: FRIST,
   });
   if (!(await setzeUm(t, neu, umfang))) vergiss(zug);

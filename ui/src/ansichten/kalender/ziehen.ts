@@ -146,7 +146,10 @@ export function useZiehen({
     let [x, y] = [e.clientX, e.clientY];
     let zieht = false;
     let jetzt: Vorschau | null = null;
+    const kalender = griffel.closest(".qd-kalender");
     const zeige = () => {
+      // On the bar beside the calendar nobody points at one of its days.
+      if (x >= 0 && kalender && x < kalender.getBoundingClientRect().left) return setVorschau((jetzt = null));
       const nach = finde(x, y);
       if (!nach) return;
       const zeiten = termin ? gezogen(termin, griff, von, nach) : gezeichnet(von, nach);
