@@ -102,6 +102,14 @@ test("a new series has the focus, and keeps it when it gets another end", async 
   assert.ok(await bleibt());
 });
 
+test("who types where nothing takes it files no message by correcting that", async () => {
+  await ansicht("E-Mail");
+  await zeile("Sommerfest").first().click();
+  await seite.keyboard.type("Rechnumg\b\bng");
+  await seite.keyboard.press("ArrowDown", "ArrowUp");
+  await gewaehlt("Sommerfest");
+});
+
 test("a menu that closes opens nothing in the list behind it", async () => {
   await ansicht("Kontakte");
   const liste = seite.getByRole("listbox", { name: "Kontakte" });
@@ -213,4 +221,45 @@ test("a double click right after a click elsewhere opens what it hits", async ()
       await zeilen.nth(i).dblclick(); // the window's engine may count two single ones
     });
   }
+});
+
+test("a window that closes takes along what was begun in it", async () => {
+  await ansicht("E-Mail");
+  const geht = async (tu) => {
+    await p.ereignisse();
+    await tu();
+    await bis(
+      async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"),
+      "the window has closed",
+    );
+  };
+  const briefe = [];
+  for (const betreff of ["Halbfertig", "Fertig"]) {
+    const brief = await p.neuesFenster(() =>
+      seite.keyboard.pressAndType("Control+n", `eva@fremd.example\t${betreff}\tHallo`),
+    );
+    const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+    await bis(async () => (await text.innerText()).startsWith("Hallo"));
+    briefe.push(brief);
+  }
+  const [halbfertig, fertig] = briefe;
+  await geht(() => fertig.keyboard.press("Control+Enter"));
+  await halbfertig.keyboard.press("Control+Enter");
+
+  const gelesen = "Sommerfest";
+  const fenster = await p.neuesFenster(() => zeile("Technik & Praxis").first().dblclick());
+  await fenster.getByRole("button", { name: "Antworten", exact: true }).waitFor();
+  await zeile(gelesen).first().click();
+  await gewaehlt(gelesen);
+  await geht(() => fenster.keyboard.press("Delete"));
+  await seite.keyboard.press("Delete");
+  await seite.keyboard.press("Backspace");
+  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Fertig"));
+  await new Promise((weiter) => setTimeout(weiter, 1200));
+  assert.equal((await p.steuere("sent")).filter((m) => m.subject === "Halbfertig").length, 0);
+  await gewaehlt(gelesen);
+
+  // Later the same keys mean what is there.
+  await halbfertig.keyboard.press("Control+Enter");
+  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Halbfertig"));
 });

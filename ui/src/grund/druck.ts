@@ -1,10 +1,12 @@
 // Many people click twice where once would do, or press a key a moment too long. The rest of that still means what the
 // first press has hit: neither what it has opened there, nor what lay behind or below something that has closed.
 
-import { tastenname } from "./tasten";
+import { schreibt, tastenname } from "./tasten";
 
 /** So soon after a press the same one in the same place means the same, in milliseconds. */
 const EINE_ABSICHT = 400;
+/** Who types where nothing takes it corrects that there, too, and takes so long at most to see that it is wrong. */
+const KORREKTUR = 2000;
 /** No hand is quite still. */
 const ZITTERN = 6;
 
@@ -27,6 +29,8 @@ interface Druck {
 let letzter: Druck | null = null;
 let nochmal = false;
 let verschluckt = false;
+/** When something was typed that nothing takes, or corrected there. */
+let insLeere = -Infinity;
 
 function druckVon(e: MouseEvent | KeyboardEvent): Druck {
   const ziel = e.target as Element;
@@ -91,6 +95,11 @@ export function hueteDruck(): void {
       if (e.key === "Enter" || e.key === " ") {
         if (gehtInsLeere(e)) halteAuf(e);
       } else if (e.key.length === 1) letzter = null; // who types between two presses means both
+      const tippt = e.key.length === 1 && !e.ctrlKey && !e.altKey;
+      const korrigiert = e.key === "Backspace" && e.timeStamp - insLeere < KORREKTUR;
+      if (schreibt(e.target)) insLeere = -Infinity;
+      else if (tippt || korrigiert) insLeere = e.timeStamp;
+      if (korrigiert && !schreibt(e.target)) halteAuf(e);
     },
     true,
   );

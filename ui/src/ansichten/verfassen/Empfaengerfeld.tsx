@@ -130,8 +130,8 @@ export function Empfaengerfeld({
       // Enter takes a name or does nothing: the form around it would go out. Tab goes on to the next field.
       if (e.key === "Enter") e.preventDefault();
       if (wert.text.trim()) nimm(gewaehlt ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
-    } else if (e.key === "Backspace" && !wert.text && wert.fest.length) {
-      entferne(wert.fest.length - 1);
+    } else if (e.key === "Backspace" && !e.repeat && !wert.text && wert.fest.length) {
+      entferne(wert.fest.length - 1); // a key that is held down clears the word only
     }
   };
 
