@@ -165,6 +165,17 @@ test("Control+Z takes back one answer in a quotation after the other", async () 
   await steht("Wann? Morgen. Wo? Hier. Wer?");
   await druecke(brief, "Control+z");
   await steht("Wann? Morgen. Wo? Wer?");
+  // In one's own words the keys go on with it, and back again.
+  await druecke(brief, "Control+Home", "Control+z");
+  await steht("Wann? Wo? Wer?");
+  for (const soll of [
+    "Wann? Morgen. Wo? Wer?",
+    "Wann? Morgen. Wo? Hier. Wer?",
+    "Wann? Morgen. Wo? Hier. Wer? Alle.",
+  ]) {
+    await druecke(brief, "Control+y");
+    await steht(soll);
+  }
 });
 
 test("Shift+Tab in a quoted table leads to the cell before", async () => {

@@ -159,131 +159,12 @@ class Feldverlauf implements Verlauf {
   }
 }
 
-/** So many steps a piece of a page keeps. */
-const SCHRITTE = 500;
-
-interface Schritt {
-  saetze: MutationRecord[];
-  /** Where the cursor was before. */
-  wahl: StaticRange | null;
-}
-
-function kehreUm(saetze: readonly MutationRecord[]): void {
-  for (const satz of saetze.toReversed()) {
-    const { target, oldValue, attributeName } = satz;
-    if (satz.type === "characterData") target.nodeValue = oldValue;
-    else if (satz.type === "childList") {
-      for (const kind of satz.addedNodes) target.removeChild(kind);
-      for (const kind of satz.removedNodes) target.insertBefore(kind, satz.nextSibling);
-    } else if (oldValue === null) (target as Element).removeAttribute(attributeName!);
-    else (target as Element).setAttribute(attributeName!, oldValue);
-  }
-}
-
-/** The same for a piece of a page that the browser edits: its changes, and not its whole content, which may be long. */
-class Seitenverlauf implements Verlauf {
-  private davor: Schritt[] = [];
-  private danach: Schritt[] = [];
-  private tippt = false;
-  /** Where the cursor stood after the last change. */
-  private zuletzt: StaticRange | null = null;
-  private readonly beginnt = schrittfolge();
-  private readonly waechter = new MutationObserver((saetze) => this.nimm(saetze));
-
-  constructor(
-    private readonly stueck: HTMLElement,
-    /** What was done around it before its own steps, and after them. */
-    private readonly ringsum?: Verlauf,
-  ) {
-    this.waechter.observe(stueck, {
-      subtree: true,
-      childList: true,
-      characterDataOldValue: true,
-      attributeOldValue: true,
-    });
-    stueck.addEventListener("beforeinput", (e) => {
-      this.nimm(this.waechter.takeRecords());
-      const wahl = this.wahl();
-      const anderswo =
-        wahl?.startContainer !== this.zuletzt?.startContainer ||
-        wahl?.startOffset !== this.zuletzt?.startOffset;
-      if (this.beginnt(e) || anderswo || !wahl?.collapsed || !this.davor.length)
-        this.davor.push({ saetze: [], wahl });
-      this.tippt = true;
-    });
-    stueck.addEventListener("input", () => (this.zuletzt = this.wahl()));
-  }
-
-  /** What stands there now is another text. */
-  vergiss(): void {
-    this.waechter.takeRecords();
-    this.davor = [];
-    this.danach = [];
-  }
-
-  private wahl(): StaticRange | null {
-    const wahl = getSelection();
-    return wahl?.rangeCount ? new StaticRange(wahl.getRangeAt(0)) : null;
-  }
-
-  private nimm(saetze: MutationRecord[]): void {
-    if (!saetze.length) return;
-    if (!this.tippt) this.davor.push({ saetze: [], wahl: this.wahl() });
-    this.tippt = false;
-    const bisher = this.davor.at(-1)!.saetze;
-    for (const satz of saetze) {
-      // Each key would keep the whole paragraph. The first one leads back from all of them.
-      const gleich = satz.type === "characterData" && bisher.at(-1)?.type === "characterData";
-      if (!gleich || bisher.at(-1)!.target !== satz.target) bisher.push(satz);
-    }
-    if (this.davor.length > SCHRITTE) this.davor.shift();
-    this.danach = [];
-  }
-
-  zurueck(): void {
-    if (!this.gehe(this.davor, this.danach)) this.ringsum?.zurueck();
-  }
-  vor(): void {
-    if (!this.gehe(this.danach, this.davor)) this.ringsum?.vor();
-  }
-  private gehe(von: Schritt[], nach: Schritt[]): boolean {
-    this.nimm(this.waechter.takeRecords());
-    let ziel = von.pop();
-    while (ziel && !ziel.saetze.length) ziel = von.pop(); // a key that changed nothing
-    if (!ziel) return false;
-    const hier = this.wahl();
-    kehreUm(ziel.saetze);
-    nach.push({ saetze: this.waechter.takeRecords(), wahl: hier });
-    this.tippt = false;
-    const { wahl } = ziel;
-    if (wahl?.startContainer.isConnected && wahl.endContainer.isConnected)
-      getSelection()?.setBaseAndExtent(
-        wahl.startContainer,
-        wahl.startOffset,
-        wahl.endContainer,
-        wahl.endOffset,
-      );
-    this.stueck.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "historyUndo" }));
-    return true;
-  }
-}
-
 const felder = new WeakMap<Element, Feldverlauf>();
-const seitenstuecke = new WeakMap<Element, Seitenverlauf>();
 const eigene = new WeakMap<Element, Verlauf>();
-
-/** From now on what is done in this piece can be taken back. */
-export function merkeSchritte(stueck: HTMLElement, ringsum?: Verlauf): void {
-  if (!seitenstuecke.has(stueck)) seitenstuecke.set(stueck, new Seitenverlauf(stueck, ringsum));
-}
 
 /** For what holds more than text and knows its steps itself. */
 export function fuehreSchritte(stueck: HTMLElement, verlauf: Verlauf): void {
   eigene.set(stueck, verlauf);
-}
-
-export function vergissSchritte(stueck: HTMLElement): void {
-  seitenstuecke.get(stueck)?.vergiss();
 }
 
 function feldverlauf(ziel: EventTarget | null): Feldverlauf | undefined {
@@ -300,7 +181,7 @@ export function beginneSchritte(feld: HTMLInputElement | null): void {
 
 function verlaufUm(ziel: EventTarget | null): Verlauf | undefined {
   for (let e = ziel instanceof Element ? ziel : null; e; e = e.parentElement) {
-    const da = eigene.get(e) ?? seitenstuecke.get(e);
+    const da = eigene.get(e);
     if (da) return da;
   }
   return feldverlauf(ziel);

@@ -103,8 +103,8 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
 
   useEffect(() => {
     // Lets the extensions complete the text now. WebKit would do it in the middle of the first focus,
-    // and what the user has not touched must not count as changed.
-    editor.view.dispatch(editor.state.tr.setMeta("preventUpdate", true));
+    // and what the user has not touched must not count as changed, nor be taken back.
+    editor.view.dispatch(editor.state.tr.setMeta("preventUpdate", true).setMeta("addToHistory", false));
     // A table alone has no place for the cursor. So all of it was selected, and the first key would replace it.
     const { doc, selection, tr } = editor.state;
     if (selection instanceof AllSelection) editor.view.dispatch(tr.setSelection(Selection.atEnd(doc)));

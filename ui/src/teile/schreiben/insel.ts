@@ -2,10 +2,10 @@ import { closeHistory } from "@tiptap/pm/history";
 import { TextSelection } from "@tiptap/pm/state";
 import { Node, type Editor } from "@tiptap/react";
 import { gemachBriefbilder } from "../../grund/briefbilder";
-import { merkeSchritte, vergissSchritte } from "../../grund/schritte";
+import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
 import { tabImInhalt, zelleUm } from "./einzug";
-import { amRand, geheAusInsel, geheInInsel, springeAn } from "./inselrand";
+import { amRand, geheAusInsel, geheInInsel, gleicheAn, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
 import { kopiertesHtml } from "./zwischenablage";
 
@@ -38,6 +38,7 @@ export function merkeInselstelle(): (was: string | Element) => boolean {
     }
     if (!stelle.startContainer.isConnected) return false;
     const cursor = hier ? stelle : jetzt?.cloneRange();
+    stelle.startContainer.dispatchEvent(new InputEvent("beforeinput", { bubbles: true }));
     // The browser's own command would tear a paragraph apart for a picture.
     stelle.insertNode(typeof was === "string" ? document.createTextNode(was) : was);
     stelle.collapse(false);
@@ -158,13 +159,7 @@ export const Insel = Node.create({
       const fuelle = fuelleNachUndNach(inhalt);
       // Whoever changes it, or prints it, has all of it before.
       const ganz = () => fuelle();
-      inhalt.addEventListener("focusin", () => {
-        ganz();
-        merkeSchritte(inhalt, {
-          zurueck: () => void editor.chain().undo().run(),
-          vor: () => void editor.chain().redo().run(),
-        });
-      });
+      inhalt.addEventListener("focusin", ganz);
       inhalt.addEventListener("keydown", tabImInhalt);
       inhalt.addEventListener("keydown", (e) => {
         if (!(e.ctrlKey || e.metaKey) || e.altKey || e.key.toLowerCase() !== "a") return;
@@ -191,9 +186,8 @@ export const Insel = Node.create({
         if (!wahl?.isCollapsed || !wahl.focusNode || stelle === undefined) return;
         if (!inhalt.contains(wahl.focusNode) || zelleUm(wahl.focusNode)) return;
         e.preventDefault();
-        uebernimm();
         const [davor, dahinter] = teileBei(inhalt, wahl.focusNode, wahl.focusOffset);
-        gibSchritteAb(stelle);
+        schliesseSchritt();
         const { schema, tr } = editor.state;
         const zitat = (html: string) => (html ? [node.type.create({ art, html })] : []);
         tr.replaceWith(stelle, stelle + 1, [
@@ -210,45 +204,56 @@ export const Insel = Node.create({
         const [weg] = getSelection()!.isCollapsed ? e.getTargetRanges() : [];
         if (weg && zelleUm(weg.startContainer) !== zelleUm(weg.endContainer)) e.preventDefault();
       });
-      /** The steps made in here are one of the editor's for whoever has left it. */
-      let abgegeben = node.attrs.html as string;
-      const gibSchritteAb = (stelle: number) => {
+      /** What the editor's own history knows of it. */
+      let bekannt = node.attrs.html as string;
+      /** What was written since then is one of the editor's steps, among those in the text around it. */
+      const schliesseSchritt = () => {
+        uebernimm();
+        const stelle = getPos();
         const html = node.attrs.html as string;
-        const vorher = abgegeben;
-        if (html === vorher) return;
-        abgegeben = html;
+        if (stelle === undefined || html === bekannt) return;
         const setze = (wert: string) => editor.state.tr.setNodeAttribute(stelle, "html", wert);
         zeigtSchon = true;
-        editor.view.dispatch(setze(vorher).setMeta("addToHistory", false));
+        editor.view.dispatch(setze(bekannt).setMeta("addToHistory", false));
         editor.view.dispatch(closeHistory(setze(html)));
         zeigtSchon = false;
+        bekannt = html;
       };
+      const beginnt = schrittfolge();
+      /** Where the last change has left the cursor. */
+      let zuletzt: { ort: globalThis.Node | null; stelle: number } | undefined;
+      inhalt.addEventListener("beforeinput", (e) => {
+        const { focusNode, focusOffset, isCollapsed } = getSelection()!;
+        const hier = isCollapsed && focusNode === zuletzt?.ort && focusOffset === zuletzt.stelle;
+        // Whoever writes something else in place of all of it needs the empty one.
+        if ((beginnt(e) || !hier) && !istLeer()) schliesseSchritt();
+      });
+      const gehe = (wohin: "undo" | "redo") => () => {
+        schliesseSchritt();
+        editor.commands[wohin]();
+      };
+      fuehreSchritte(inhalt, { zurueck: gehe("undo"), vor: gehe("redo") });
       let zeigtSchon = false;
       addEventListener("beforeprint", ganz);
+      const istLeer = () => !inhalt.textContent?.trim() && !inhalt.querySelector("img,table");
       const uebernimm = () => {
         if (!offene.delete(uebernimm)) return;
         const stelle = getPos();
         if (stelle === undefined) return;
-        const leer = !inhalt.textContent?.trim() && !inhalt.querySelector("img,table");
         const tr = editor.state.tr;
         editor.view.dispatch(
-          leer
+          istLeer()
             ? tr.delete(stelle, stelle + 1)
             : tr.setNodeAttribute(stelle, "html", inhalt.innerHTML).setMeta("addToHistory", false),
         );
       };
       inhalt.addEventListener("input", () => {
+        const { focusNode: ort, focusOffset: stelle } = getSelection()!;
+        zuletzt = { ort, stelle };
         offene.add(uebernimm);
         editor.emit("update", { editor, transaction: editor.state.tr, appendedTransactions: [] });
       });
-      inhalt.addEventListener("blur", () => {
-        uebernimm();
-        const stelle = getPos();
-        // Whoever only looks into another window comes back to the same steps.
-        if (stelle === undefined || document.activeElement === inhalt) return;
-        gibSchritteAb(stelle);
-        vergissSchritte(inhalt);
-      });
+      inhalt.addEventListener("blur", schliesseSchritt);
       inhalt.addEventListener("paste", (e) => {
         const html = e.clipboardData?.getData("text/html");
         if (!html) return;
@@ -262,11 +267,12 @@ export const Insel = Node.create({
           if (neu.type !== node.type || neu.attrs.art !== node.attrs.art) return false;
           // The text that was typed here is newer than the document.
           if (!zeigtSchon && neu.attrs.html !== node.attrs.html && neu.attrs.html !== inhalt.innerHTML) {
-            abgegeben = neu.attrs.html as string;
+            bekannt = neu.attrs.html as string;
             fuelle(false);
             offene.delete(uebernimm);
-            inhalt.innerHTML = gemachBriefbilder(bereinigen(neu.attrs.html as string));
-            vergissSchritte(inhalt);
+            inhalt.normalize();
+            const wo = gleicheAn(inhalt, element(node.attrs.art as Inselart, bekannt));
+            if (document.activeElement === inhalt) getSelection()!.collapse(...wo);
           }
           node = neu;
           return true;

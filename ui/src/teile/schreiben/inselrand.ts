@@ -95,3 +95,36 @@ export function amRand(inhalt: HTMLElement, richtung: Richtung): boolean {
   }
   return bereich.isPointInRange(ort, focusOffset);
 }
+
+/** Where the cursor goes. */
+type Ort = [Node, number];
+
+/**
+ * Makes its content that of another element, and tells where they differ. What is the same in both stays as it is:
+ * pictures would blink.
+ */
+export function gleicheAn(alt: Element, neu: Element): Ort {
+  const [weg, dazu] = [[...alt.childNodes], [...neu.childNodes]];
+  let dahinter: ChildNode | null = null;
+  while (weg[0]?.isEqualNode(dazu[0] ?? null)) {
+    weg.shift();
+    dazu.shift();
+  }
+  while (weg.at(-1)?.isEqualNode(dazu.at(-1) ?? null)) {
+    dahinter = weg.pop()!;
+    dazu.pop();
+  }
+  const [eines, anderes] = weg.length === 1 && dazu.length === 1 ? [weg[0], dazu[0]] : [];
+  if (eines instanceof Text && anderes instanceof Text) {
+    const davor = eines.data;
+    eines.data = anderes.data;
+    let stelle = eines.length;
+    for (let i = davor.length; stelle && i && eines.data[stelle - 1] === davor[i - 1]; i--) stelle--;
+    return [eines, stelle];
+  }
+  if (eines instanceof Element && eines.cloneNode(false).isEqualNode(anderes!.cloneNode(false)))
+    return gleicheAn(eines, anderes as Element);
+  for (const kind of weg) kind.remove();
+  for (const kind of dazu) alt.insertBefore(kind, dahinter);
+  return [alt, dahinter ? [...alt.childNodes].indexOf(dahinter) : alt.childNodes.length];
+}
