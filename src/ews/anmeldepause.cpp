@@ -14,26 +14,42 @@ int64_t ruhe_nach_abweisung_ms(size_t abweisungen) {
   return ruhe[std::min(abweisungen, std::size(ruhe) - 1)];
 }
 
+namespace {
+
+// The one that tries may bring up a long letter, or the server be silent. A refusal comes sooner.
+constexpr std::chrono::seconds hoechstens(5);
+
+// Mail is fetched more often than that, unless the computer sleeps. The password may be another one since.
+constexpr int64_t gilt_ms = 10 * 60'000;
+
+}  // namespace
+
 void Anmeldepause::beenden() {
   const std::lock_guard sperre(mutex_);
-  bis_ms_ = 0;
+  ruht_bis_ms_ = 0;
 }
 
-bool Anmeldepause::darf(const std::stop_token& stop) {
+std::optional<size_t> Anmeldepause::beginnen(const std::stop_token& stop) {
   std::unique_lock sperre(mutex_);
-  if (!erfahren_.wait(sperre, stop, [&] { return !versucht_; })) return false;
-  if (!abweisungen_) return true;
-  return versucht_ = bis_ms_ <= tamrek::laufzeit_ms();
+  const auto gilt = [this] { return tamrek::laufzeit_ms() < gilt_bis_ms_; };
+  erfahren_.wait_for(sperre, stop, hoechstens, [&] { return gilt() || !versucht_; });
+  if (gilt()) return runde_;
+  if (tamrek::laufzeit_ms() < ruht_bis_ms_) return std::nullopt;
+  versucht_ = true;
+  return runde_;
 }
 
-void Anmeldepause::erfahren(std::optional<bool> angenommen) {
+void Anmeldepause::erfahren(size_t runde, std::optional<bool> angenommen) {
   const std::lock_guard sperre(mutex_);
-  if (angenommen.value_or(false)) {
-    abweisungen_ = 0;
-  } else if (angenommen && (versucht_ || !abweisungen_)) {  // those under way together are refused as one
-    bis_ms_ = tamrek::laufzeit_ms() + ruhe_nach_abweisung_ms(++abweisungen_) / zeitraffer_;
-  }
+  if (runde != runde_) return;
   versucht_ = false;
+  if (angenommen) {
+    const int64_t jetzt = tamrek::laufzeit_ms();
+    abweisungen_ = *angenommen ? 0 : abweisungen_ + 1;
+    gilt_bis_ms_ = *angenommen ? jetzt + gilt_ms / zeitraffer_ : 0;
+    ruht_bis_ms_ = jetzt + ruhe_nach_abweisung_ms(abweisungen_) / zeitraffer_;
+    runde_ += !*angenommen;
+  }
   erfahren_.notify_all();
 }
 
@@ -45,9 +61,10 @@ public:
       : uebergang_(std::move(uebergang)), pause_(std::move(pause)) {}
 
   base::Result<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop) override {
-    if (!pause_->darf(stop)) return Antwort{401, ""};
+    const auto runde = pause_->beginnen(stop);
+    if (!runde) return Antwort{401, ""};
     std::optional<bool> angenommen;
-    const base::AtEnd danach([&] { pause_->erfahren(angenommen); });
+    const base::AtEnd danach([&] { pause_->erfahren(*runde, angenommen); });
     auto antwort = uebergang_->rufen(std::move(xml), stop);
     if (antwort) angenommen = antwort->status != 401;
     return antwort;
@@ -58,15 +75,16 @@ public:
 
   base::Result<int, TransportFehler> strom(std::string xml, std::function<bool(std::string_view)> teil,
                                            std::stop_token stop) override {
-    if (!pause_->darf(stop)) return 401;
+    const auto runde = pause_->beginnen(stop);
+    if (!runde) return 401;
     std::optional<bool> angenommen;
     bool offen = true;
     const base::AtEnd danach([&] {
-      if (offen) pause_->erfahren(angenommen);
+      if (offen) pause_->erfahren(*runde, angenommen);
     });
     // It goes on for half an hour. Others may wait to hear of it, and in the end it tells of the past.
     const auto erstes = [&](std::string_view stueck) {
-      if (std::exchange(offen, false)) pause_->erfahren(true);
+      if (std::exchange(offen, false)) pause_->erfahren(*runde, true);
       return teil(stueck);
     };
     auto status = uebergang_->strom(std::move(xml), erstes, stop);

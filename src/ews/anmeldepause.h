@@ -14,26 +14,27 @@ namespace tamrek_ews {
 // How long to rest after so many refused sign-ins in a row.
 int64_t ruhe_nach_abweisung_ms(size_t abweisungen);
 
-// Servers refuse a valid password, too, while they restart. But they also count tries and lock accounts. So
-// the requests of one sign-in rest together, whatever they are for, and then one of them tries for all. Any
-// thread may call.
+// Servers count refused sign-ins and lock accounts, so one tries for all requests of a sign-in, whatever they
+// are for. While its password is accepted they don't wait for each other; once it is refused they rest
+// together, because a server that restarts refuses a valid one, too. Any thread may call.
 class Anmeldepause {
 public:
   explicit Anmeldepause(int zeitraffer = 1) : zeitraffer_(zeitraffer) {}
 
-  void beenden();  // the user wants to know it now
+  void beenden();  // the user has entered it once more
 
-  // False: it rests. Waits while another one tries.
-  bool darf(const std::stop_token& stop);
+  // None: it rests. Else what to hand to erfahren(). Waits while another one tries.
+  std::optional<size_t> beginnen(const std::stop_token& stop);
   // What became of it; none when the server didn't answer.
-  void erfahren(std::optional<bool> angenommen);
+  void erfahren(size_t runde, std::optional<bool> angenommen);
 
 private:
   const int zeitraffer_;
   std::mutex mutex_;
   std::condition_variable_any erfahren_;
+  size_t runde_ = 0;        // begins with each refusal: what set out before tells of the past
   size_t abweisungen_ = 0;  // in a row
-  int64_t bis_ms_ = 0;
+  int64_t ruht_bis_ms_ = 0, gilt_bis_ms_ = 0;
   bool versucht_ = false;  // one of them tries for all
 };
 

@@ -300,8 +300,47 @@ TEST_F(Konten, ALetterWaitsForTheMailboxThatItLeavesFrom) {
   }));
 }
 
-// Servers count tries, and lock the account.
-TEST_F(Konten, AnOldPasswordIsHardlyEverTried) {
+// Servers count refused sign-ins, and lock the account after five.
+TEST_F(Konten, AnOldPasswordIsTriedOnceForAllMailboxes) {
+  constexpr const char* carla = "carla@firma.example";
+  site.add_mailbox(carla, "Carla");
+  site.grant(anna, team);
+  const auto alles_auf_einmal = [&] {
+    std::vector<std::future<Programm::Antwort>> laufende;
+    for (const char* befehl : {"sync_now", "sync_zubehoer", "postausgang_anstossen", "sync_now"})
+      laufende.push_back(programm->beginnen(befehl));
+    for (const char* konto : {anna, team, carla})
+      laufende.push_back(programm->beginnen("regeln", Json::object({{"konto", konto}})));
+    for (auto& jeder : laufende) (void)jeder.get();
+  };
+  for (const char* art : {"Basic", "NTLM"}) {
+    SCOPED_TRACE(art);
+    ewsdienst->set_sign_in(art);
+    const std::string neues = std::string("neu ") + art;
+    starten();
+    for (const char* konto : {carla, anna}) {
+      site.set_password(konto, "geheim");
+      ASSERT_TRUE(exchange("geheim", konto));
+    }
+    ASSERT_TRUE(bald([&] { return konten().contains(team); }));
+    rufen("sync_now");
+
+    programm.reset();
+    for (const char* konto : {carla, anna}) site.set_password(konto, neues);
+    const size_t vorher = site.refused();
+    Gesamt::starten(1);
+    alles_auf_einmal();
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    alles_auf_einmal();
+    EXPECT_EQ(site.refused() - vorher, 2u) << "one for each of the two accounts";
+    ASSERT_TRUE(programm->versuchen("neu_anmelden", Json::object({{"adresse", anna}, {"kennwort", neues}})));
+    box.deliver("bernd@kunde.example", neues, "Und?");
+    rufen("sync_now");
+    EXPECT_FALSE(nachricht(neues).is_null());
+  }
+}
+
+TEST_F(Konten, AnOldPasswordIsHardlyEverTriedAgain) {
   site.grant(anna, team);
   ASSERT_TRUE(exchange());
   ASSERT_TRUE(bald([&] { return konten().contains(team); }));
@@ -309,11 +348,9 @@ TEST_F(Konten, AnOldPasswordIsHardlyEverTried) {
   Gesamt::starten(600);  // an hour takes six seconds
   rufen("sync_now");
   site.set_password(anna, "neues");
-  ews.clear_log();
   std::this_thread::sleep_for(std::chrono::seconds(6));
-  const auto abgewiesene = [&] { return std::ranges::count(ews.log(), 401, &server::LogEntry::status); };
-  EXPECT_GT(abgewiesene(), 0);
-  EXPECT_LE(abgewiesene(), 12);
+  EXPECT_GT(site.refused(), 0u);
+  EXPECT_LE(site.refused(), 5u);
 
   rufen("neu_anmelden", {{"adresse", anna}, {"kennwort", "neues"}});
   EXPECT_EQ(rufen("sync_now")["teilFehler"], Json());

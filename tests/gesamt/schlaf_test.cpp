@@ -46,3 +46,21 @@ TEST_F(Schlaf, MailThatABusyServerPutOffGoesOutAfterTheNight) {
   schlafen();
   EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
 }
+
+// Servers count refused sign-ins, and lock the account.
+TEST_F(Schlaf, APasswordThatIsAnotherOneInTheMorningIsTriedOnce) {
+  site.add_mailbox("team@firma.example", "Team");
+  site.grant(anna, "team@firma.example");
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return rufen("konten").size() == 2; }));
+  rufen("sync_now");
+  starten_mit_bibliothek(SCHLAF, 1);
+  rufen("sync_now");
+  site.set_password(anna, "neues");
+  ews.vanish();
+  schlafen();
+  ASSERT_TRUE(bald([&] { return site.refused() > 0; }));
+  (void)programm->versuchen("sync_now");
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  EXPECT_EQ(site.refused(), 1u);
+}

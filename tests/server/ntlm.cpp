@@ -106,7 +106,9 @@ Ntlm::Verdict Ntlm::judge(uint64_t connection, std::string_view authorization) {
   }
   const auto challenge = challenges_.extract(connection);
   if (challenge.empty() || read_number(message, 8, 4) != 3) return {};
-  return {users_[connection] = check(message, challenge.mapped()).value_or(""), ""};
+  const auto user = check(message, challenge.mapped());
+  if (!user) site_.refuse();
+  return {users_[connection] = user.value_or(""), ""};
 }
 
 }  // namespace server

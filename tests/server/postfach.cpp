@@ -415,7 +415,9 @@ bool Site::may_open(std::string_view user, const Mailbox& mailbox) {
 bool Site::login(std::string_view user, std::string_view password) {
   const auto guard = lock();
   const auto found = passwords_.find(lower(user));
-  return found != passwords_.end() && !password.empty() && found->second == password;
+  const bool right = found != passwords_.end() && !password.empty() && found->second == password;
+  if (!right) ++refused_;
+  return right;
 }
 std::optional<std::string> Site::password(std::string_view user) {
   const auto guard = lock();

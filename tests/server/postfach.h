@@ -183,6 +183,9 @@ public:
   void revoke(std::string_view user, std::string_view mailbox);
   bool may_open(std::string_view user, const Mailbox& mailbox);
   bool login(std::string_view user, std::string_view password);
+  void refuse() { ++refused_; }
+  // Sign-ins with a wrong password, of all users. Real servers lock an account after five.
+  size_t refused() const { return refused_; }
   void set_password(std::string_view user, std::string password);
   std::optional<std::string> password(std::string_view user);
   std::vector<Mailbox*> shared_with(std::string_view user);
@@ -223,6 +226,7 @@ private:
   Id last_id_ = 0;
   std::vector<std::unique_ptr<Mailbox>> mailboxes_;
   std::map<std::string, std::string, std::less<>> passwords_;
+  std::atomic<size_t> refused_ = 0;
   std::set<std::pair<std::string, std::string>> grants_;
   std::vector<SentMail> sent_;
   struct Hidden {

@@ -17,19 +17,19 @@ std::unique_ptr<tamrek_core::Backend> Anbieter::graph(const std::string& konto,
                                                       postfach);
 }
 
-std::shared_ptr<tamrek_ews::Uebergang> Anbieter::ews_uebergang(const EwsZugang& zugang) const {
+std::shared_ptr<tamrek_ews::Anmeldepause> Anbieter::pause(const EwsZugang& zugang) const {
   const auto adresse = base::http::parse_url(zugang.server);
   const auto pausen = pausen_.lock_trotzdem();
   auto& pause = (*pausen)[{adresse ? adresse->origin() : zugang.server, zugang.benutzer,
                            base::hex(base::sha256(zugang.kennwort))}];
   if (!pause) pause = std::make_shared<tamrek_ews::Anmeldepause>(zeitraffer_);
-  return mit_pause(
-      tamrek_ews::HttpUebergang::neu(zugang.server, zugang.benutzer, zugang.kennwort, {.netz = netz_}),
-      pause);
+  return pause;
 }
 
-void Anbieter::wieder_anmelden() const {
-  for (const auto& [anmeldung, pause] : *pausen_.lock_trotzdem()) pause->beenden();
+std::shared_ptr<tamrek_ews::Uebergang> Anbieter::ews_uebergang(const EwsZugang& zugang) const {
+  return mit_pause(
+      tamrek_ews::HttpUebergang::neu(zugang.server, zugang.benutzer, zugang.kennwort, {.netz = netz_}),
+      pause(zugang));
 }
 
 std::unique_ptr<tamrek_core::Backend> Anbieter::ews(const EwsZugang& zugang,

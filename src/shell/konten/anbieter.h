@@ -38,8 +38,8 @@ public:
                                               const std::optional<std::string>& postfach = {}) const;
   std::unique_ptr<tamrek_core::Backend> ews(const EwsZugang& zugang, const std::string& postfach) const;
   std::shared_ptr<tamrek_ews::Uebergang> ews_uebergang(const EwsZugang& zugang) const;
-  // The user wants it now: an Exchange server that refuses a password is asked once more.
-  void wieder_anmelden() const;
+  // The user has entered this password: it is tried, also when the server has refused it before.
+  void wieder_anmelden(const EwsZugang& zugang) const { pause(zugang)->beenden(); }
 
   // The stored password of an Exchange account, none when there is none.
   using Kennwort = base::Result<std::optional<std::string>, base::Klage>;
@@ -49,6 +49,7 @@ public:
   std::shared_ptr<void> kennwoerter_bereitlegen(const std::vector<std::string>& konten) const;
 
 private:
+  std::shared_ptr<tamrek_ews::Anmeldepause> pause(const EwsZugang& zugang) const;
   Kennwort gelesen(const std::string& konto) const;
   using Bereitgelegte = std::map<std::string, Kennwort>;
   std::shared_ptr<tamrek_auth::Anmeldedienst> dienst_;

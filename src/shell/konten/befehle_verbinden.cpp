@@ -210,7 +210,7 @@ base::Result<std::string, VerbindenFehler> exchange_verbinden(AppState& state, L
       TRY(schlicht(exchange_adresse(adresse, eingabe.windowsAnmeldung, kennwort, eingabe.server)));
   const EwsZugang zugang{adresse, endpunkt, benutzer.empty() ? adresse : benutzer, kennwort};
 
-  state.anbieter->wieder_anmelden();
+  state.anbieter->wieder_anmelden(zugang);
   if (auto probe = state.anbieter->ews(zugang, adresse)->folders(); !probe)
     return std::unexpected(VerbindenFehler::schlicht(
         probe.error(), "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: "));
@@ -266,9 +266,9 @@ base::Result<Anmeldung, VerbindenFehler> neues_geheimnis(AppState& state, const 
   const std::string server = konto.weg == Postfachweg::eas
                                  ? TRY(schlicht(tamrek_ews::endpunkt_vom_wirt(konto.server)))
                                  : konto.server;
-  state.anbieter->wieder_anmelden();
-  const auto probe =
-      state.anbieter->ews({konto.konto, server, konto.benutzer, kennwort}, konto.konto)->folders();
+  const EwsZugang zugang{konto.konto, server, konto.benutzer, kennwort};
+  state.anbieter->wieder_anmelden(zugang);
+  const auto probe = state.anbieter->ews(zugang, konto.konto)->folders();
   if (!probe) return std::unexpected(VerbindenFehler::schlicht(probe.error()));
   return Anmeldung{.konto = konto.konto, .erneuerung = kennwort};
 }

@@ -316,7 +316,6 @@ void nachholen(AppState& state) {
 
 Result<tamrek_app::SyncResultDto> von_hand_abgleichen(AppState& state) {
   tamrek_auth::schluesselbund::wieder_fragen();
-  state.anbieter->wieder_anmelden();
   if (state.konten->unvollstaendig) fehlendes_anbinden(state);
   return abgleichen(state);
 }
