@@ -125,9 +125,9 @@ constexpr std::string_view im_gespraech =
 
     "Deine Entwürfe und Briefe und alles, was auf das Ja des Nutzers wartet, stehen mit Nummer in "
     "geschriebenes, das Neueste zuerst. Will er davon etwas anders, gesendet oder noch einmal, rufe das "
-    "Werkzeug mit ersetzt (der Nummer) auf und nenne sonst nur, was sich ändert: Alles andere bleibt, auch "
-    "Text, Empfänger und Anhänge. Was wartet, bereite nicht noch einmal vor. Will er es nicht mehr, antworte "
-    "ohne Werkzeug und mit ersetzt als einzigem Argument.\n";
+    "Werkzeug mit ersetzt (der Nummer) auf und nenne sonst nur die Felder, die sich ändern, jedes ganz: "
+    "Alles andere bleibt, auch Text, Empfänger und Anhänge. Was wartet, bereite nicht noch einmal vor. Will "
+    "er es nicht mehr, antworte ohne Werkzeug und mit ersetzt als einzigem Argument.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "

@@ -163,13 +163,12 @@ struct Versuch {
 std::string fuer_menschen(const Werkzeug& werkzeug, const std::string& grund) {
   if (grund.starts_with(werkzeuge::schon_da))
     return "Diese Datei gibt es schon: " + grund.substr(werkzeuge::schon_da.size());
-  const bool technisch =
-      grund.contains("[{") ||
-      std::ranges::any_of(
-          werkzeug.argumente,
-          [&](const auto& jedes) { return grund.contains("„" + std::string(jedes.name) + "\""); }) ||
-      std::ranges::any_of(werkzeuge::katalog(),
-                          [&](const Werkzeug& jedes) { return grund.contains(jedes.name); });
+  const auto nennt = [&](std::string_view feld) { return grund.contains("„" + std::string(feld) + "\""); };
+  const bool technisch = grund.contains("[{") || nennt("ersetzt") ||
+                         std::ranges::any_of(werkzeug.argumente, nennt, &werkzeuge::Argument::name) ||
+                         std::ranges::any_of(werkzeuge::katalog(), [&](const Werkzeug& jedes) {
+                           return grund.contains(jedes.name);
+                         });
   return technisch ? "Vemra hat dazu falsche Angaben gemacht." : grund;
 }
 
