@@ -288,7 +288,9 @@ TEST_F(Aenderungen, ACopyGoesWhenJustThatIsSaid) {
 
 // Models see what they have called, and call it again.
 TEST_F(Aenderungen, ACallThatIsRepeatedChangesNothingMore) {
-  modell->ruft("mail.entwurf", {{"an", eva}, {"betreff", "Kran"}, {"text", "Er kommt morgen um acht."}});
+  const std::string frage = mail(eva, "Kran", "Wann kommt er?");
+  modell->ruft("mail.entwurf",
+               {{"antwortAuf", frage}, {"betreff", "AW: Kran"}, {"text", "Er kommt morgen um acht."}});
   auftrag("Entwirf es");
   for (const Json& wie : {Json::object({{"text", "Er kommt."}}), Json::object({{"kopie", bernd}})}) {
     const size_t bisher = OK(speicher.aktionen(hier)).size();
@@ -302,7 +304,7 @@ TEST_F(Aenderungen, ACallThatIsRepeatedChangesNothingMore) {
     EXPECT_EQ(OK(speicher.aktionen(hier)).size(), bisher + 1);
     EXPECT_FALSE(letzte("aktion").contains("nicht ausgeführt")) << letzte("aktion");
   }
-  EXPECT_THAT(entwuerfe(), ElementsAre("Er kommt."));
+  EXPECT_THAT(entwuerfe(), ElementsAre(StartsWith("Er kommt.\n")));
 }
 
 // A small model is told of less, and never of half a text as if it were whole.
@@ -322,16 +324,19 @@ TEST_F(Aenderungen, ALetterThatHasNoRoomStaysWhole) {
 
 // "Schick's ab" and "schick sie ihm nochmal" change nothing of the letter.
 TEST_F(Aenderungen, ALetterGoesAsItIsWhenNothingElseIsNamed) {
-  modell->ruft("mail.senden", {{"an", eva}, {"betreff", "Kran"}, {"text", "Er kommt."}});
-  auftrag("Sag es Eva");
+  modell->ruft("mail.senden", {{"an", eva}, {"kopie", carla}, {"betreff", "Kran"}, {"text", "Kommt."}});
+  auftrag("Sag es Eva, Carla in Kopie");
+  modell->aendert("mail.senden", {{"text", "Er kommt."}, {"kopie", ""}});
+  auftrag("In einem Satz");
+  const std::string vorher = aktionen();
   modell->aendert("mail.senden");
   auftrag("Mach das");
-  EXPECT_EQ(aktionen(), "mail.senden freigabe") << "it waits for him already";
+  EXPECT_EQ(aktionen(), vorher) << "it waits for him already";
   EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("„ja, " + offene_karte() + "“"));
   OK(speicher.wiederanlauf(now_ms()));
   modell->aendert("mail.senden");
   auftrag("Schick's ab");
-  auftrag("ja, " + offene_karte());  // it took the place of the one that had expired
+  auftrag("ja");  // to the same letter as before
   modell->aendert("mail.senden");
   auftrag("Schick sie ihr nochmal");
   auftrag("ja");

@@ -20,6 +20,7 @@
 #include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/mitarbeiter/wiederholung.h"
+#include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/briefe.h"
 #include "shell/werkzeuge/vorbereiten.h"
 
@@ -46,13 +47,6 @@ Result<std::string> auftragsworte(const Gang& gang) {
 namespace {
 
 constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
-
-Json ohne(const Json& objekt, std::string_view weg) {
-  Json rest = Json::object();
-  for (const auto& [name, wert] : objekt.members())
-    if (name != weg) rest.set(name, wert);
-  return rest;
-}
 
 // A call as it is recorded, shown and carried out.
 struct Aufruf {
@@ -504,7 +498,7 @@ Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
     return gang.speicher.fortsetzen(gang.id, gang.inhalt);
   Vorhaben vorhaben{.gang = gang,
                     .aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug),
-                                         ohne(entscheidung.argumente, "ersetzt")),
+                                         werkzeuge::ohne_feld(entscheidung.argumente, "ersetzt")),
                     .dazu = std::move(entscheidung.antwort)};
   vorhaben.aufruf.ersetzt = entscheidung.argumente["ersetzt"];
   if (vorhaben.aufruf.name == zeigen) return gruppen_zeigen(gang, vorhaben.aufruf);

@@ -243,13 +243,14 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
     if (!sagt_nichts(wert)) {
       aendert = aendert || feld != "konto";
       genannte.set(feld, wert);
-    } else if (!sagt_nichts(frueheres->argumente[feld])) {
+    } else if (feld != "konto" && !sagt_nichts(frueheres->argumente[feld])) {
       leere.push_back(feld);
     }
   }
   const bool ist_entwurf = !frueheres->karte && name == "mail.entwurf";
   if (!aendert && leere.size() > 1)
-    return std::unexpected("Nenne neben „ersetzt\" nur das, was sich ändern soll.");
+    return std::unexpected(
+        "Nenne neben „ersetzt\" nur das, was sich ändern soll, und was leer werden soll, unter „leeren\".");
   if (!aendert && leere.empty()) {
     // What has gone goes once more, and what the user can't approve any more he sees anew.
     aenderung.liegt_vor = ist_entwurf || (frueheres->karte && frueheres->offen);
@@ -289,16 +290,18 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   return aenderung;
 }
 
-Json wie_gerufen(const Json& dialog) {
+Json wie_gerufen(const Gang& gang) {
   Json schritte = Json::list();
-  for (size_t i = 0; i < dialog.size(); ++i) {
-    Json schritt = dialog.at(i), genannte = Json::object();
+  for (size_t i = 0; i < gang.inhalt.dialog.size(); ++i) {
+    Json schritt = gang.inhalt.dialog.at(i), genannte = Json::object();
     const Json& alle = schritt["argumente"];
     const auto ergaenzte = Argumente(alle).liste(werkzeuge::ergaenzt);
     for (const auto& [name, wert] : alle.members())
-      if (!name.starts_with(vermerk) && std::ranges::count(ergaenzte, name) == 0 &&
-          !(name == "text" && alle.find(wortlaut)))
-        genannte.set(name, wert);
+      if (!name.starts_with(vermerk) && std::ranges::count(ergaenzte, name) == 0) genannte.set(name, wert);
+    if (alle.find(wortlaut))
+      genannte = werkzeuge::ohne_feld(genannte, "text");
+    else if (const std::string* text = alle["text"].text(); text && ist_brief(schritt["werkzeug"].text_or()))
+      genannte.set("text", werkzeuge::eigener_text(gang.state, alle, *text));
     if (alle.is_object()) schritt.set("argumente", std::move(genannte));
     schritte.push_back(std::move(schritt));
   }
@@ -307,7 +310,9 @@ Json wie_gerufen(const Json& dialog) {
 
 Json unterschied(const Aktion& karte, const Json& argumente) {
   constexpr size_t lesbar = 20'000;  // characters: pages ask for open questions again and again
-  if (karte.argumente == argumente) return nullptr;
+  if (werkzeuge::ohne_feld(karte.argumente, werkzeuge::uebergangen) ==
+      werkzeuge::ohne_feld(argumente, werkzeuge::uebergangen))
+    return nullptr;
   Json zuvor = Json::object();
   for (const Json* alle : {&karte.argumente, &argumente})
     for (const auto& [name, _] : alle->members()) {

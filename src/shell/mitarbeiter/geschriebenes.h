@@ -28,7 +28,7 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const werkzeuge::Werkzeu
                                       std::string_view name, const Json& ersetzt, Json& argumente);
 
 // The steps of a job with its calls as the model has made them, without what the program notes and fills in.
-Json wie_gerufen(const Json& dialog);
+Json wie_gerufen(const Gang& gang);
 
 // What the card in whose place a call comes says otherwise, as the user reads it. Null: it is the same call.
 Json unterschied(const Aktion& karte, const Json& argumente);

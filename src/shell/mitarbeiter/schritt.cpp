@@ -119,8 +119,8 @@ private:
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     const Json alle = TRY(werkzeuge());
     if (gang_.im_chat()) gang_.geschriebenes = TRY(geschriebenes(gang_));
-    Json schritte = TRY(dialog(speicher_, gang_.gespraech, grenzen, gang_.id, wie_gerufen(inhalt.dialog),
-                               TRY(auftragsworte(gang_))));
+    Json schritte = TRY(
+        dialog(speicher_, gang_.gespraech, grenzen, gang_.id, wie_gerufen(gang_), TRY(auftragsworte(gang_))));
     if (karte_) {
       schritte.push_back(Json::object(
           {{"werkzeug", karte_->werkzeug}, {"argumente", Json::object({{"freigabe", karte_->id}})}}));

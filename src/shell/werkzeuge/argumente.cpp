@@ -57,6 +57,13 @@ std::vector<std::string> Argumente::danach(std::string_view feld,
   return alle;
 }
 
+base::Json ohne_feld(const base::Json& argumente, std::string_view feld) {
+  base::Json rest = base::Json::object();
+  for (const auto& [name, wert] : argumente.members())
+    if (name != feld) rest.set(name, wert);
+  return rest;
+}
+
 Result<std::string> Argumente::pflicht(std::string_view feld) const {
   if (auto wert = gefuellt(feld)) return std::move(*wert);
   return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist leer.");

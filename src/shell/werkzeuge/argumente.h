@@ -52,6 +52,8 @@ inline constexpr std::string_view text_geht = "_vemraTextGeht";
 // On what is to be remembered and the user hasn't said.
 inline constexpr std::string_view fremde_worte = "_vemraFremdeWorte";
 
+base::Json ohne_feld(const base::Json& argumente, std::string_view feld);
+
 // The addresses alone, also of "Eva Lang <eva@firma.de>". The error names the first that is none.
 Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte);
 
