@@ -9,12 +9,17 @@
 namespace server::ews {
 namespace {
 
-// A write that must not overwrite something newer names the change key it has read.
-void check_change_key(const pugi::xml_node& id, const Item& item) {
+// A write that must not overwrite something newer names the change key it has read. An update and a mail that
+// is sent are refused in words of their own.
+void check_change_key(const pugi::xml_node& id, const Item& item, bool update = false) {
   const std::string given = id.attribute("ChangeKey").value();
   if (given.empty())
-    throw Refusal{"ErrorChangeKeyRequired", "The change key is required for this operation."};
-  if (given != change_key(item)) throw Refusal{"ErrorStaleObject", "The item was changed by somebody else."};
+    throw Refusal{update ? "ErrorChangeKeyRequiredForWriteOperations" : "ErrorChangeKeyRequired",
+                  "The change key is required for this operation."};
+  if (given != change_key(item))
+    throw Refusal{update ? "ErrorIrresolvableConflict" : "ErrorStaleObject",
+                  "The send or update operation could not be performed because the change key passed in the "
+                  "request does not match the current change key for the item."};
 }
 
 void hard_delete_folder(Mailbox& box, Folder& folder, bool with_subfolders) {
@@ -170,6 +175,17 @@ void set_field(const Found& found, const pugi::xml_node& change) {
   set_property(found.box, found.item, properties[0]);
 }
 
+// Only those who are invited, or aren't any more.
+void tell_changed(Call& call, const Found& found, const Item& before) {
+  const auto tell = [&](Item about, const Item& other, Meeting kind) {
+    std::vector<Attendee>& guests = about.as<Event>()->attendees;
+    std::erase_if(guests, [&](const Attendee& one) { return invited(*other.as<Event>(), one); });
+    if (!guests.empty()) call.site.invite(found.box, about, kind, found.occurrence);
+  };
+  tell(found.item, before, Meeting::request);
+  tell(before, found.item, Meeting::cancellation);
+}
+
 }  // namespace
 
 void create_folder(Call& call) {
@@ -308,7 +324,7 @@ void update_item(Call& call) {
         throw Refusal{"ErrorMessageDispositionRequired",
                       "Message disposition is required for this operation."};
       if (call.request.attribute("ConflictResolution").value() != std::string_view("AlwaysOverwrite"))
-        check_change_key(id, found.item);
+        check_change_key(id, found.item, true);
 
       const Item before = found.item;
       const auto updates = elements(child(change, "t:Updates"));
@@ -345,8 +361,10 @@ void update_item(Call& call) {
       if (const Mail* mail = stored.as<Mail>();
           mail && mail->read && mail->receipt && !call.request.attribute("SuppressReadReceipts").as_bool())
         call.site.send_receipt(found.box, stored);
-      if (found.item.as<Event>() && invitations != "SendToNone" &&
-          found.item.as<Event>()->response == "Organizer" && found.item.as<Event>()->is_meeting())
+      const bool organizes = found.item.as<Event>() && found.item.as<Event>()->response == "Organizer";
+      if (organizes && invitations.contains("Changed"))
+        tell_changed(call, found, before);
+      else if (organizes && invitations != "SendToNone" && found.item.as<Event>()->is_meeting())
         call.site.invite(found.box, found.item,
                          before.as<Event>()->is_meeting() ? Meeting::update : Meeting::request,
                          found.occurrence);

@@ -204,6 +204,10 @@ void clear_property(Mailbox& box, Item& item, const pugi::xml_node& field) {
     event->location.clear();
   else if (event && name == "Recurrence")
     event->recurrence.reset();
+  else if (event && name.ends_with("Attendees"))
+    std::erase_if(event->attendees, [&](const Attendee& one) {
+      return one.kind == (name[0] == 'O' ? "optional" : "required");
+    });
   else if (contact && contact->fields.contains(name))
     contact->fields.erase(name);
   else if (contact)

@@ -237,7 +237,8 @@ struct GraphService::Inner {
   // `target` is the path and query below the version.
   Answer handle(const std::string& user, const std::string& origin, std::string_view version,
                 const std::string& method, std::string_view target, const std::string& body,
-                const std::string& content_type, const std::string& prefer) try {
+                const std::string& content_type, const std::string& prefer,
+                const std::string& if_match = "") try {
     Call call{.site = site,
               .user = user,
               .method = method,
@@ -245,6 +246,7 @@ struct GraphService::Inner {
               .query = {},
               .root = origin + std::string(version),
               .prefer = prefer,
+              .if_match = if_match,
               .content_type = lower(content_type),
               .beta = version == "/beta",
               .raw = body};
@@ -365,9 +367,10 @@ Response GraphService::answer(const Request& request) {
   } else if (request.path == "/v1.0/$batch" && request.method == "POST") {
     answer = inner_->batch(*user, request);
   } else {
-    answer = inner_->handle(*user, request.origin, std::string_view(request.target).substr(0, 5),
-                            request.method, std::string_view(request.target).substr(5), request.body,
-                            request.header("Content-Type"), request.header("Prefer"));
+    answer =
+        inner_->handle(*user, request.origin, std::string_view(request.target).substr(0, 5), request.method,
+                       std::string_view(request.target).substr(5), request.body,
+                       request.header("Content-Type"), request.header("Prefer"), request.header("If-Match"));
   }
   if (answer.raw)
     return {answer.status, {{"Content-Type", "application/octet-stream"}}, std::move(*answer.raw), {}};

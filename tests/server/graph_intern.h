@@ -29,7 +29,7 @@ struct Call {
   std::vector<std::string> path;  // decoded, without "me" or "users/…"
   Headers query;
   std::string root;  // "https://localhost:1234/v1.0/me"
-  std::string prefer, content_type;
+  std::string prefer, if_match, content_type;
   bool beta = false;  // instead of v1.0
   std::string raw;    // the body
 

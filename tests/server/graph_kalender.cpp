@@ -179,6 +179,7 @@ std::shared_ptr<Item> occurrence_copy(const Item& series, const Occurrence& one)
   copy->as<Event>()->end = one.end;
   copy->as<Event>()->exceptions = event.exceptions;
   copy->id = series.id;
+  copy->changed = series.changed;
   return copy;
 }
 
@@ -197,6 +198,11 @@ Entry entry_at(const Call& call, const std::string& id) {
     one.end = exception->second->as<Event>()->end;
   }
   return {found, occurrence_copy(*found, one), key->part};
+}
+
+// That of a series changes with each of its dates.
+std::string etag(const Item& item) {
+  return "W/\"" + std::to_string(item.changed) + "\"";
 }
 
 json calendar_json(const Call& call, const Folder& folder) {
@@ -277,7 +283,7 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
     const auto found = item.members.find(name);
     return found == item.members.end() ? otherwise : json::parse(found->second);
   };
-  return {{"@odata.etag", "W/\"" + std::to_string(item.changed) + "\""},
+  return {{"@odata.etag", etag(item)},
           {"id", occurrence ? call.id(item, 'O', occurrence) : call.id(item)},
           {"createdDateTime", iso_time(item.created_at)},
           {"lastModifiedDateTime", iso_time(item.modified_at)},
@@ -376,6 +382,10 @@ std::optional<Answer> calendar(const Call& call) {
     if (in.folder_class != "IPF.Appointment") not_found();
     return Answer{200, calendar_json(call, in)};
   }
+  if (!call.if_match.empty() && call.if_match != "*" && call.if_match != etag(*entry.item))
+    throw Refusal{412, "ErrorIrresolvableConflict",
+                  "The send or update operation could not be performed because the change key passed in the "
+                  "request does not match the current change key for the item."};
   if (call.is("PATCH", {"events", "*"})) {
     Item changed = entry.shown();
     apply(call, changed, call.body(), false);

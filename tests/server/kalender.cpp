@@ -148,12 +148,21 @@ void adapt_single_dates(const Item& before, Item& series, bool keeps) {
   for (auto& [number, exception] : now.exceptions) {
     exception = std::make_shared<Item>(*exception);
     Event& one = *exception->as<Event>();
-    one.attendees = now.attendees;
+    // Who is invited to one date alone stays so.
+    std::vector<Attendee> guests = now.attendees;
+    for (const Attendee& guest : one.attendees)
+      if (!invited(old, guest) && !invited(now, guest)) guests.push_back(guest);
+    one.attendees = std::move(guests);
     if (keeps) continue;
     follow(exception->subject, before.subject, series.subject);
     follow(exception->content, before.content, series.content);
     follow(one.location, old.location, now.location);
   }
+}
+
+bool invited(const Event& event, const Attendee& guest) {
+  return std::ranges::any_of(event.attendees,
+                             [&](const Attendee& one) { return one.address.email == guest.address.email; });
 }
 
 std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to) {

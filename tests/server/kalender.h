@@ -20,6 +20,7 @@ std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to
 std::optional<int64_t> occurrence_start(const Event& event, uint32_t number);
 // … whether or not it was deleted.
 std::optional<int64_t> start_by_rule(const Event& event, uint32_t number);
+bool invited(const Event& event, const Attendee& guest);
 // To be called after a series has changed. What was different about its single dates is gone when their days
 // or hours are others now, as with Exchange. A server that `keeps` it does so where the days are still the
 // same, but then each keeps all that it said.

@@ -523,6 +523,7 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind, uint32_t occurr
     entry.first_id = entry.search_key = 0;
     Event& theirs = *entry.as<Event>();
     theirs.response = "NoResponseReceived";
+    if (occurrence) theirs.recurrence.reset();  // who is invited to one date has no series
     theirs.cancelled = kind == Meeting::cancellation;
     entry.content = from.content(item);
     const Id calendar = box->folder("calendar")->id;
