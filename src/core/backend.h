@@ -137,7 +137,8 @@ public:
   virtual Result<Fundort> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage);
-  // `still`: the guests hear of it by event_einladen, where the provider can wait with that.
+  // `still`: the guests hear of it by event_einladen, where the provider can wait with that. Where `vorher`
+  // names a version, the entry is changed only if nobody has done so since: see Error::ueberholt.
   virtual Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher,
                                            bool still = false, const Anlauf& anlauf = {});
   virtual Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event);

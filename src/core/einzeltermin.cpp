@@ -7,6 +7,7 @@
 #include "core/wiederholung.h"
 #include "core/zeit.h"
 #include "core/zeitzone.h"
+#include "core/zusammenfuehren.h"
 
 namespace tamrek_core {
 
@@ -58,12 +59,12 @@ int64_t dauer(const CalendarEvent& termin) {
 // The day, the hour and the length are three statements: who only moved a date to three o'clock has it at
 // three, also when the series goes to another weekday. That it lasts the whole day says both hour and length.
 void eigene_zeit(const CalendarEvent& frueher, const CalendarEvent& er, const CalendarEvent& regel,
-                 CalendarEvent& soll) {
+                 bool verlegbar, CalendarEvent& soll) {
   const auto tageszeit = [](const CalendarEvent& termin) {
     return Zeitzone(termin.ganztaegig ? "Etc/UTC" : "").wanduhr(termin.beginn_ms).substr(10);
   };
   const bool gleiche_art = er.ganztaegig == frueher.ganztaegig;
-  const CalendarEvent &tag = erster_tag(er) == erster_tag(frueher) ? regel : er,
+  const CalendarEvent &tag = !verlegbar || erster_tag(er) == erster_tag(frueher) ? regel : er,
                       &stunde = gleiche_art && tageszeit(er) == tageszeit(frueher) ? regel : er;
   const bool eigene_laenge = !gleiche_art || dauer(er) != dauer(frueher);
   const CalendarEvent& laenge =
@@ -81,6 +82,18 @@ void eigene_zeit(const CalendarEvent& frueher, const CalendarEvent& er, const Ca
 }
 
 }  // namespace
+
+std::string serie_von(const CalendarEvent& termin) {
+  for (const char* schluessel : {"graph.serientermin", "ews.serientermin"})
+    if (const auto serie = termin.extensions.find(schluessel); serie != termin.extensions.end())
+      return serie->second;
+  return "";
+}
+
+bool ist_eigener(const CalendarEvent& termin) {
+  const auto zusage = termin.extensions.find(termin_zusage);
+  return zusage == termin.extensions.end() || zusage->second == base::text_of(Zusage::organisator);
+}
 
 int64_t erster_tag(const CalendarEvent& termin) {
   const Zeitzone uhr(termin.ganztaegig ? "Etc/UTC" : "");
@@ -147,7 +160,7 @@ std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEv
 }
 
 CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,
-                          const Einzeltermin& dort) {
+                          const Einzeltermin& dort, bool verlegbar) {
   const CalendarEvent &er = *einzeln.termin, &jetzt = *dort.termin;
   const CalendarEvent frueher = regelhaft(alt, einzeln.eigentlich), regel = regelhaft(neu, dort.eigentlich);
   CalendarEvent soll = regel;
@@ -157,7 +170,7 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
     soll.nachricht = er.nachricht;
     soll.html = er.html;
   }
-  eigene_zeit(frueher, er, regel, soll);
+  eigene_zeit(frueher, er, regel, verlegbar, soll);
 
   CalendarEvent danach = jetzt;
   if (jetzt.titel == er.titel || jetzt.titel == regel.titel) danach.titel = soll.titel;
@@ -168,6 +181,10 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
       danach.html = soll.html;
     }
   if (wann(jetzt) == wann(er) || wann(jetzt) == wann(regel)) wann(danach) = wann(soll);
+  if (ist_eigener(alt)) gaeste_uebernehmen(frueher, er, danach);
+  if (danach.teilnehmer != jetzt.teilnehmer)
+    for (const auto& [name, wert] : er.extensions)  // who of them needn't come
+      if (name.ends_with(".beiwerk")) danach.extensions[name] = wert;
   return danach;
 }
 

@@ -18,6 +18,9 @@ struct Einzeltermin {
   FIELDS(tag, eigentlich, termin)
 };
 
+std::string serie_von(const CalendarEvent& termin);  // the id of the series to which the date belongs, or ""
+bool ist_eigener(const CalendarEvent& termin);       // the user has invited the others, or nobody is invited
+
 // The day on which it begins, as this computer tells it.
 int64_t erster_tag(const CalendarEvent& termin);
 
@@ -44,8 +47,8 @@ std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEv
                                       int64_t bis);
 
 // The date `dort` of `neu`, with what was different about `einzeln` in `alt`. What somebody has made of it
-// since stays.
+// since stays. `verlegbar`: no other date is in the way of a day of its own.
 CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,
-                          const Einzeltermin& dort);
+                          const Einzeltermin& dort, bool verlegbar);
 
 }  // namespace tamrek_core

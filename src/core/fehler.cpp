@@ -18,7 +18,7 @@ std::string Error::text() const {
     case ErrorKind::Timeout:
       return "Zeitüberschreitung nach " + number + " ms";
     case ErrorKind::Server:
-      if (code_ == serie_im_weg) return klartext();  // nothing has failed, it just doesn't go
+      if (code_ == serie_im_weg || ueberholt()) return klartext();  // nothing has failed, it just doesn't go
       return "Der Server meldet einen Fehler (" + number + "): " + message_;
     case ErrorKind::RateLimited:
       return "Zu viele Anfragen, frühestens in " + number + " s erneut";
@@ -59,6 +59,7 @@ constexpr std::pair<std::string_view, std::string_view> klartexte[] = {
 }  // namespace
 
 std::string Error::klartext() const {
+  if (ueberholt()) return "Jemand anders ändert das gerade auch. Versuch es gleich noch einmal.";
   for (const auto& [code, satz] : klartexte)
     if (code_ == code) return std::string(satz);
   if (ausgeschoepft())
@@ -88,6 +89,11 @@ std::string Error::klartext() const {
 
 bool Error::ausgeschoepft() const {
   return status() == 507 || code_.contains("QuotaExceeded");
+}
+
+bool Error::ueberholt() const {
+  return status() == 412 || code_ == "ErrorIrresolvableConflict" || code_ == "ErrorStaleObject" ||
+         code_.starts_with("ErrorChangeKeyRequired");
 }
 
 bool Error::retry() const {
@@ -162,6 +168,7 @@ base::Grund Error::grund() const {
     case ErrorKind::Protocol:
       return number_ ? Grund::fremd : Grund::unverstanden;
     case ErrorKind::Server:
+      if (ueberholt()) return Grund::veraltet;
       if (ausgeschoepft()) return code_ == "ErrorSubmissionQuotaExceeded" ? Grund::server : Grund::voll;
       return number_ == 403   ? Grund::verboten
              : number_ == 404 ? Grund::weg

@@ -64,6 +64,8 @@ public:
   // Nobody looked at what was asked for: there was no answer, no valid sign-in, or no time for it now.
   bool unbeantwortet() const;
   bool nie_angekommen() const;  // … because it never left this computer
+  // Others have changed the entry since the version for which the change was meant. Nothing has happened.
+  bool ueberholt() const;
   bool ist_abgebrochen() const { return kind_ == ErrorKind::Other && number_ == 1; }
   bool ist_vielleicht_getan() const { return kind_ == ErrorKind::Other && number_ == 2; }
   std::chrono::seconds wartezeit() const;  // that the server asked for

@@ -155,6 +155,7 @@ struct CalendarEvent {
   std::optional<std::string> nachricht;  // the event's own text, plain
   std::string html;                      // its source or ""; only from the provider, the store has none
   Wiederkennung wiederkennung;
+  std::string fassung = {};  // as the provider tells it with a single series: see Backend::event_save
   FIELDS(id, account, collection, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer,
          wiederholung, extensions, nachricht, html)
   DEFAULTED(html)

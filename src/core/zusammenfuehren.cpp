@@ -142,7 +142,21 @@ std::vector<std::string> zusammengefuehrt(const std::vector<std::string>& vorher
   return jetzt;
 }
 
+bool eingeladen(const CalendarEvent& termin, const Address& gast) {
+  return std::ranges::any_of(
+      termin.teilnehmer, [&](const Address& a) { return base::lower(a.email) == base::lower(gast.email); });
+}
+
+void gaeste_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent& jetzt) {
+  std::erase_if(jetzt.teilnehmer,
+                [&](const Address& gast) { return eingeladen(vorher, gast) && !eingeladen(neu, gast); });
+  for (const Address& gast : neu.teilnehmer)
+    if (!eingeladen(vorher, gast) && !eingeladen(jetzt, gast)) jetzt.teilnehmer.push_back(gast);
+}
+
 CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent jetzt) {
+  jetzt.fassung.clear();  // nobody has this one yet
+  gaeste_uebernehmen(vorher, neu, jetzt);
   text_uebernehmen(vorher.titel, neu.titel, jetzt.titel);
   if (!gleicher_text(vorher.ort, neu.ort)) text_uebernehmen(vorher.ort, neu.ort, jetzt.ort);
   const bool regel_steht = gleiche_regel(jetzt, neu);

@@ -16,6 +16,9 @@ std::vector<std::string> zusammengefuehrt(const std::vector<std::string>& vorher
                                           const std::vector<std::string>& neu,
                                           std::vector<std::string> jetzt);
 CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent jetzt);
+bool eingeladen(const CalendarEvent& termin, const Address& gast);
+// `jetzt` gets the guests who were added, and loses those who were taken away.
+void gaeste_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent& jetzt);
 Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetzt);
 Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt);
 Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt);

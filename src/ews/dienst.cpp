@@ -355,7 +355,8 @@ Result<std::optional<ItemId>> Dienst::erstellen(std::string_view kontext, const 
 
 Result<std::optional<ItemId>> Dienst::aendern(std::string_view kontext, const ItemId& id,
                                               std::string_view art, const std::vector<Feldwert>& werte,
-                                              const xml::Stueck& attribute, std::string_view fassung) const {
+                                              const xml::Stueck& attribute, std::string_view fassung,
+                                              std::string_view stand) const {
   if (werte.empty()) return std::nullopt;
   xml::Stueck aenderungen;
   for (const auto& [feld, element] : werte) {
@@ -367,10 +368,13 @@ Result<std::optional<ItemId>> Dienst::aendern(std::string_view kontext, const It
   }
   return neue_kennung(TRY(verlangen(
       kontext,
-      xml::stueck(R"(<m:UpdateItem MessageDisposition="SaveOnly" ConflictResolution="AlwaysOverwrite"{}>)"
-                  "<m:ItemChanges><t:ItemChange>{}<t:Updates>{}</t:Updates></t:ItemChange></m:ItemChanges>"
-                  "</m:UpdateItem>",
-                  attribute, kennung(id), aenderungen),
+      xml::stueck(
+          R"(<m:UpdateItem MessageDisposition="SaveOnly" ConflictResolution="{}"{}>)"
+          "<m:ItemChanges><t:ItemChange>{}<t:Updates>{}</t:Updates></t:ItemChange></m:ItemChanges>"
+          "</m:UpdateItem>",
+          stand.empty() ? "AlwaysOverwrite" : "NeverOverwrite", attribute,
+          stand.empty() ? kennung(id) : xml::stueck(R"(<t:ItemId Id="{}" ChangeKey="{}"/>)", id, stand),
+          aenderungen),
       {}, fassung)));
 }
 

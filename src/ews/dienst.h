@@ -132,10 +132,12 @@ public:
   // The new item's id; none when the answer names none. `attribute` are those of CreateItem.
   Result<std::optional<ItemId>> erstellen(std::string_view kontext, const xml::Stueck& attribute,
                                           const xml::Stueck& ordner, const xml::Stueck& item) const;
-  // Makes no request without values. `art` is the item's element name.
+  // Makes no request without values. `art` is the item's element name. With a `stand`, its change key, only
+  // what is still the same since.
   Result<std::optional<ItemId>> aendern(std::string_view kontext, const ItemId& id, std::string_view art,
                                         const std::vector<Feldwert>& werte, const xml::Stueck& attribute = {},
-                                        std::string_view fassung = exchange_2010) const;
+                                        std::string_view fassung = exchange_2010,
+                                        std::string_view stand = {}) const;
   Result<std::optional<ItemId>> verschieben(std::string_view kontext, const ItemId& id,
                                             const xml::Stueck& ziel) const;
   // Fails when nothing is there.

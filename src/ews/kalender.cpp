@@ -24,7 +24,8 @@ namespace {
 constexpr std::string_view lesen_kontext = "Kalender lesen", holen_kontext = "Termin holen",
                            speichern_kontext = "Termin speichern", loeschen_kontext = "Termin löschen",
                            antworten_kontext = "Einladung beantworten";
-constexpr std::string_view alle_hoeren_es = "SendToAllAndSaveCopy", niemand_hoert_es = "SendToNone";
+constexpr std::string_view alle_hoeren_es = "SendToAllAndSaveCopy", niemand_hoert_es = "SendToNone",
+                           betroffene_hoeren_es = "SendToChangedAndSaveCopy";
 constexpr size_t stapel = 100;
 
 bool aus_serie(const xml::Element& e) {
@@ -223,8 +224,8 @@ xml::Stueck gast(const Address& person) {
                      name, email);
 }
 
-// Who is invited to a new appointment, each as what he is.
-std::vector<Feldwert> eingeladene(const CalendarEvent& termin) {
+// Who is invited to an appointment, each as what he is. `statt`: in place of others.
+std::vector<Feldwert> eingeladene(const CalendarEvent& termin, bool statt = false) {
   const Beiwerk beiwerk = beiwerk_von(termin);
   xml::Stueck noetige, freiwillige, raeume;
   for (const Address& person : termin.teilnehmer)
@@ -232,14 +233,15 @@ std::vector<Feldwert> eingeladene(const CalendarEvent& termin) {
         gast(person);
   for (const Address& raum : beiwerk.raeume) raeume += gast(raum);
   std::vector<Feldwert> alle;
-  if (!noetige.leer())
-    alle.push_back({"calendar:RequiredAttendees",
-                    xml::stueck("<t:RequiredAttendees>{}</t:RequiredAttendees>", noetige)});
-  if (!freiwillige.leer())
-    alle.push_back({"calendar:OptionalAttendees",
-                    xml::stueck("<t:OptionalAttendees>{}</t:OptionalAttendees>", freiwillige)});
-  if (!raeume.leer())
-    alle.push_back({"calendar:Resources", xml::stueck("<t:Resources>{}</t:Resources>", raeume)});
+  const auto dazu = [&](const char* feld, std::string_view name, const xml::Stueck& liste, bool auch_leer) {
+    if (!liste.leer())
+      alle.push_back({feld, xml::stueck("<t:{}>{}</t:{}>", name, liste, name)});
+    else if (auch_leer)
+      alle.push_back({feld, {}});
+  };
+  dazu("calendar:RequiredAttendees", "RequiredAttendees", noetige, statt);
+  dazu("calendar:OptionalAttendees", "OptionalAttendees", freiwillige, statt);
+  dazu("calendar:Resources", "Resources", raeume, false);
   return alle;
 }
 
@@ -419,7 +421,10 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
   if (posten.weg()) return std::nullopt;
   auto termin = termin_lesen(*dienst_, Zeitzone(einstellungen_.zeitzone), event, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
-  if (ist_serie(*termin)) termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
+  if (ist_serie(*termin)) {
+    termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
+    termin->fassung = fassung_von(*posten.element);
+  }
   std::vector<CalendarEvent> einer{std::move(*termin)};
   if (aus_serie(*posten.element))
     TRY(serien_ergaenzen(*dienst_, holen_kontext, einer, {{0, uid(event, *posten.element)}}));
@@ -480,12 +485,21 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
   // Writing a series' rule undoes all changes of its single appointments, so an unchanged one stays away.
   const auto bisher = serie_von(umgerechnet(vorhanden.termin, hier, zone), zone);
   if (bisher && bisher->text() == regel.text()) regel = {};
-  // The guests of an existing appointment are never changed.
-  const std::vector<Feldwert> neue = werte(neu, &vorhanden.termin, {}, regel, zone);
+  // The guests of an existing appointment are never changed, but for those of a series' single date.
+  std::vector<Feldwert> gaeste;
+  std::string_view mitteilung = vorhanden.benachrichtigen;
+  if (neu.teilnehmer != vorhanden.termin.teilnehmer) {
+    CalendarEvent einzelner = neu;
+    einzelner.extensions = event.extensions;
+    gaeste = eingeladene(einzelner, /*statt=*/true);
+    mitteilung = betroffene_hoeren_es;
+  }
+  const std::vector<Feldwert> neue = werte(neu, &vorhanden.termin, gaeste, regel, zone);
   if (!neue.empty()) TRY(anlauf.los(vorhanden.fassung));
   neu.id = TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem", neue,
                                 xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")",
-                                            still ? niemand_hoert_es : vorhanden.benachrichtigen)))
+                                            still ? niemand_hoert_es : mitteilung),
+                                exchange_2010, vorher.fassung))
                .value_or(event.id);
   return neu;
 }
@@ -542,6 +556,7 @@ Result<std::vector<Einzeltermin>> EwsBackend::einzelne(const CalendarEvent& seri
       const size_t nummer = stelle++;
       auto termin = posten.element ? termin_lesen(*dienst_, hier, posten.id, *posten.element)
                                    : base::Result<CalendarEvent>(std::unexpected(std::string()));
+      if (termin) termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
       if (nummer < ausnahmen) {
         if (termin)
           alle[geaenderte + nummer].termin = std::move(*termin);

@@ -170,7 +170,7 @@ private:
   struct Dort {
     CalendarEvent termin;
     Zeitzone zone;  // in which it is kept
-    base::Json wiederholung;
+    base::Json wiederholung, gaeste;
     std::string fassung;
   };
   Result<std::optional<Dort>> termin_dort(const ItemId& event) const;

@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <ranges>
 
 #include "base/bytes.h"
+#include "base/unicode.h"
 #include "core/serienzone.h"
 #include "core/zeit.h"
 #include "core/zerlegen.h"
@@ -23,6 +25,39 @@ constexpr const char* beiwerk[] = {"categories",        "sensitivity",
                                    "isReminderOn",      "reminderMinutesBeforeStart",
                                    "responseRequested", "allowNewTimeProposals",
                                    "hideAttendees"};
+
+Json beiwerk_von(const CalendarEvent& termin) {
+  const auto da = termin.extensions.find(beiwerk_von_serie);
+  return (da == termin.extensions.end() ? base::Result<Json>(Json::object()) : Json::parse(da->second))
+      .value_or(Json::object());
+}
+
+// Guests as another appointment gets them: who needn't come, and a room, is so there, too.
+Json gaeste_aus(const Json& termin) {
+  const Json& bisherige = termin["attendees"];
+  Json gaeste = Json::list();
+  for (size_t i = 0; bisherige.is_list() && i < bisherige.size(); ++i)
+    if (const Json& gast = bisherige.at(i); adresse_aus_json(gast))
+      gaeste.push_back(Json::object({{"emailAddress", gast["emailAddress"]}, {"type", gast["type"]}}));
+  return gaeste;
+}
+
+// Those of `termin`, each as what he is in the first of these lists that has him.
+Json gaeste_wie_in(const CalendarEvent& termin, std::initializer_list<const Json*> listen) {
+  Json gaeste = teilnehmer_nach_json(termin.teilnehmer);
+  Json alle = Json::list();
+  for (size_t i = 0; i < gaeste.size(); ++i) {
+    const auto email = [](const Json& gast) {
+      return base::lower(gast["emailAddress"]["address"].text_or());
+    };
+    const Json* wie = &gaeste.at(i);
+    for (const Json* liste : std::views::reverse(listen))
+      for (size_t j = 0; liste->is_list() && j < liste->size(); ++j)
+        if (email(liste->at(j)) == email(gaeste.at(i))) wie = &liste->at(j);
+    alle.push_back(*wie);
+  }
+  return alle;
+}
 
 }  // namespace
 
@@ -78,23 +113,19 @@ Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId
   const auto kalender = kennung(antworten[1].koerper);
   auto termin = termin_aus_json(*json, konto_, kalender ? *kalender : TRY(standardkalender()).value_or(""));
   if (!termin) return std::nullopt;
+  Json gaeste = gaeste_aus(*json);
   if (ist_serie(*termin)) {
     Json dazu = Json::object();
     for (const char* feld : beiwerk)
       if (const Json* wert = json->find(feld)) dazu.set(feld, *wert);
-    // Who needn't come, and a room, is so there, too.
-    const Json& bisherige = (*json)["attendees"];
-    Json gaeste = Json::list();
-    for (size_t i = 0; bisherige.is_list() && i < bisherige.size(); ++i)
-      if (const Json& gast = bisherige.at(i); adresse_aus_json(gast))
-        gaeste.push_back(Json::object({{"emailAddress", gast["emailAddress"]}, {"type", gast["type"]}}));
-    if (gaeste.size()) dazu.set("attendees", std::move(gaeste));
+    if (gaeste.size()) dazu.set("attendees", gaeste);
     termin->extensions[beiwerk_von_serie] = dazu.write();
+    termin->fassung = fassung_von(*json);
   }
   return Dort{std::move(*termin),
               serienzone((*json)["recurrence"]["range"]["recurrenceTimeZone"].text_or(),
                          Zeitzone(einstellungen_.zeitzone)),
-              (*json)["recurrence"], fassung_von(*json)};
+              (*json)["recurrence"], std::move(gaeste), fassung_von(*json)};
 }
 
 Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& event) {
@@ -109,12 +140,16 @@ Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const
   if (!dort) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
   const Zeitzone hier(einstellungen_.zeitzone);
   CalendarEvent neu = zusammengefuehrt(vorher, event, umgerechnet(dort->termin, dort->zone, hier));
-  // The guests of an existing appointment never change.
-  const auto json = termin_nach_json(umgerechnet(neu, hier, dort->zone), &dort->termin, dort->zone);
+  auto json = termin_nach_json(umgerechnet(neu, hier, dort->zone), &dort->termin, dort->zone);
   if (!json) return std::unexpected(Error::unsupported(json.error()));
+  // The guests of an existing appointment never change, but for those of a series' single date.
+  if (neu.teilnehmer != dort->termin.teilnehmer) {
+    const Json dazu = beiwerk_von(event);
+    json->set("attendees", gaeste_wie_in(neu, {&dort->gaeste, &dazu["attendees"]}));
+  }
   if (json->members().empty()) return neu;
   TRY(anlauf.los(dort->fassung));
-  TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json));
+  TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json, vorher.fassung));
   return neu;
 }
 
@@ -123,9 +158,8 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
   auto json = termin_nach_json(event, nullptr, Zeitzone(einstellungen_.zeitzone));
   if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
   if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
-  if (const auto dazu = event.extensions.find(beiwerk_von_serie); dazu != event.extensions.end())
-    if (const auto werte = Json::parse(dazu->second))
-      for (const auto& [feld, wert] : werte->members()) json->set(feld, wert);
+  const Json beiwerk = beiwerk_von(event);
+  for (const auto& [feld, wert] : beiwerk.members()) json->set(feld, wert);
   const auto vorlage = event.extensions.find(termin_vorlage);
   const Beilagen dazu = vorlage == event.extensions.end() ? Beilagen() : TRY(beilagen(vorlage->second));
   if (vorlage != event.extensions.end()) json->set("attendees", Json::list());
@@ -142,10 +176,8 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
 // The service tells the guests of each change by itself.
 Result<void> GraphBackend::event_einladen(const CalendarEvent& event, const std::string&) {
   const std::string pfad = zugang_.wurzel() + "/events/" + segment(event.id);
-  Json gaeste = teilnehmer_nach_json(event.teilnehmer);
-  if (const auto dazu = event.extensions.find(beiwerk_von_serie); dazu != event.extensions.end())
-    if (const auto werte = Json::parse(dazu->second); werte && werte->find("attendees"))
-      gaeste = (*werte)["attendees"];
+  const Json dazu = beiwerk_von(event);
+  Json gaeste = gaeste_wie_in(event, {&dazu["attendees"]});
   if (gaeste.size() == 0 || TRY(zugang_.hole(pfad + "?$select=attendees"))["attendees"].size() > 0) return {};
   TRY(zugang_.schreiben("PATCH", pfad, Json::object({{"attendees", std::move(gaeste)}})));
   return {};
@@ -183,7 +215,10 @@ Result<std::vector<Einzeltermin>> GraphBackend::einzelne(const CalendarEvent& se
       const auto json = pruefen(std::move(antworten[static_cast<size_t>(&jeder - alle.data())]), pfad);
       auto termin = json ? termin_aus_json(*json, konto_, serie.collection)
                          : base::Result<CalendarEvent>(std::unexpected(std::string()));
-      if (termin) jeder.termin = std::move(*termin);
+      if (termin) {
+        termin->extensions[beiwerk_von_serie] = Json::object({{"attendees", gaeste_aus(*json)}}).write();
+        jeder.termin = std::move(*termin);
+      }
       return !termin;
     });
   }

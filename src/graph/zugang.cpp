@@ -58,8 +58,9 @@ Result<Json> Zugang::hole(const std::string& pfad, std::string_view wunsch, std:
 }
 
 Result<Json> Zugang::schreiben(const char* methode, const std::string& pfad,
-                               const std::optional<Json>& koerper) const {
+                               const std::optional<Json>& koerper, const std::string& fassung) const {
   Anfrage anfrage{.methode = methode, .ziel = pfad, .koepfe = {}, .koerper = {}};
+  if (!fassung.empty()) anfrage.koepfe.emplace_back("If-Match", fassung);
   if (koerper) {
     anfrage.koepfe.emplace_back("Content-Type", "application/json");
     anfrage.koerper = koerper->write();

@@ -26,8 +26,10 @@ public:
   // request by `kontext`, or by its path.
   Result<base::Json> hole(const std::string& pfad, std::string_view wunsch = {},
                           std::string_view kontext = {}, std::stop_token stop = {}) const;
+  // With a `fassung` only what is still the same since.
   Result<base::Json> schreiben(const char* methode, const std::string& pfad,
-                               const std::optional<base::Json>& koerper = {}) const;
+                               const std::optional<base::Json>& koerper = {},
+                               const std::string& fassung = {}) const;
   Result<base::Json> mime(const std::string& pfad, std::string_view nachricht) const;
 
   Result<std::string> datei(const std::string& pfad) const;

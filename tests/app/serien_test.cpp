@@ -33,16 +33,19 @@ struct Datumssoll {
   std::optional<int64_t> tag = {};
   std::optional<int> stunde = {}, dauer = {};
   std::optional<std::string> titel = {}, ort = {}, text = {};
+  bool mit_otto = false;  // who is invited to it alone
 };
 struct Seriensoll {
   std::string id, titel, ort, text;
   int stunde, dauer;
   std::vector<Datumssoll> termine;
+  bool mit_gast = false;
 };
 
 template <class Anbieter>
 struct Serien : Kern<Anbieter> {
   server::Mailbox& eva = this->site.add_mailbox("eva@firma.example", "Eva");
+  server::Mailbox& otto = this->site.add_mailbox("otto@firma.example", "Otto");
   std::mt19937 zufall{static_cast<unsigned>(umgebung("SERIEN_SAAT", 1))};
   std::vector<Seriensoll> alle;
   Testordner zweite_daten;
@@ -70,15 +73,21 @@ struct Serien : Kern<Anbieter> {
            std::to_string((ende - beginn) / stunde) + "h " + titel + " | " + ort;
   }
 
+  // A server that keeps single dates also keeps the former hour of meetings that are over.
+  bool steht_fest(bool mit_gast, int64_t beginn) const {
+    return mit_gast && this->site.keeps_single_dates && beginn < um(tamrek::now_ms() / tag + 1, 0);
+  }
+
   std::vector<std::string> soll() const {
     std::vector<std::string> zeilen;
     for (const Seriensoll& serie : alle)
       for (const Datumssoll& jeder : serie.termine) {
         if (jeder.abgesagt) continue;
         const int64_t beginn = um(jeder.tag.value_or(jeder.regeltag), jeder.stunde.value_or(serie.stunde));
+        if (steht_fest(serie.mit_gast, beginn)) continue;
         zeilen.push_back(zeile(beginn, beginn + jeder.dauer.value_or(serie.dauer) * stunde,
                                jeder.titel.value_or(serie.titel), jeder.ort.value_or(serie.ort)) +
-                         " | " + jeder.text.value_or(serie.text));
+                         " | " + jeder.text.value_or(serie.text) + (jeder.mit_otto ? " | Otto" : ""));
       }
     std::ranges::sort(zeilen);
     return zeilen;
@@ -92,12 +101,14 @@ struct Serien : Kern<Anbieter> {
       if (serie.damaged) continue;
       const auto& termin = *serie.as<server::Event>();
       for (const server::Occurrence& jeder : server::occurrences(termin, von, von + 500 * tag)) {
+        if (steht_fest(!termin.attendees.empty(), jeder.start)) continue;
         const auto eigener = termin.exceptions.find(jeder.number);
         const server::Item& dort = eigener == termin.exceptions.end() ? serie : *eigener->second;
         const auto inhalt = this->box.content(dort);
         zeilen.push_back(
             zeile(jeder.start, jeder.end, dort.subject, dort.as<server::Event>()->location) + " | " +
-            std::string(base::trim(inhalt->html.empty() ? inhalt->text : text_aus_html(inhalt->html))));
+            std::string(base::trim(inhalt->html.empty() ? inhalt->text : text_aus_html(inhalt->html))) +
+            (invited(*dort.as<server::Event>(), {{"otto@firma.example"}}) ? " | Otto" : ""));
       }
     }
     std::ranges::sort(zeilen);
@@ -121,6 +132,9 @@ struct Serien : Kern<Anbieter> {
         stoerung = {.kind = hang_up, .skip = eins_von(16), .times = -1};
       }
       this->anbieter.http.fault(stoerung);
+    } else if (eins_von(2)) {
+      this->anbieter.http.fault(
+          {.kind = server::Fault::Kind::delay, .skip = eins_von(24), .before = [this] { anderes_geraet(); }});
     }
     for (int versuch = 0; versuch < 8; ++versuch) {
       Postfach postfach = geraet(welches);
@@ -140,6 +154,31 @@ struct Serien : Kern<Anbieter> {
   }
   std::string letzter_fehler;
 
+  // Somebody changes a single date of the series for which an order is just being carried out.
+  Seriensoll* in_arbeit = nullptr;
+  const Datumssoll* ihr_termin = nullptr;
+  void anderes_geraet() {
+    Datumssoll& einer = in_arbeit->termine[static_cast<size_t>(eins_von(in_arbeit->termine.size()))];
+    const auto backend = this->anbieter.backend();
+    const auto serie = OK(backend->event_by_id(in_arbeit->id));
+    if (!serie || einer.abgesagt || &einer == ihr_termin) return;
+    for (const Einzeltermin& dort : OK(backend->einzelne(*serie, {einer.regeltag}))) {
+      if (dort.tag != einer.regeltag || !dort.termin) continue;
+      const bool unveraendert = !einer.titel && !einer.ort && !einer.text && !einer.stunde && !einer.tag &&
+                                !einer.dauer && !einer.mit_otto;
+      if (unveraendert && eins_von(2)) {
+        CalendarEvent neu = *dort.termin;
+        neu.titel = *(einer.titel = "Unterwegs" + std::to_string(++nummer));
+        OK(backend->event_save(neu, *dort.termin));
+      } else {
+        einer.abgesagt = true;
+        OK(backend->event_delete(dort.termin->id));
+      }
+      ++zugleich;
+    }
+  }
+  int zugleich = 0;
+
   void neue_serie(bool mit_gast) {
     const std::string name = "Serie" + std::to_string(++nummer);
     Seriensoll serie{"", name, "Raum " + std::to_string(nummer), "Text " + std::to_string(nummer), 9, 1, {}};
@@ -150,6 +189,7 @@ struct Serien : Kern<Anbieter> {
     neu.serie = "FREQ=WEEKLY;COUNT=24";
     neu.formular = name;
     if (mit_gast) neu.teilnehmer = {"eva@firma.example"};
+    serie.mit_gast = mit_gast;
     for (int i = 0; i < 24; ++i) serie.termine.push_back({erster + 7 * i});
     Postfach postfach = geraet(0);
     serie.id = OK(postfach.termin_speichern(neu));
@@ -181,10 +221,23 @@ struct Serien : Kern<Anbieter> {
 
   std::string schritt() {
     Seriensoll& serie = alle[static_cast<size_t>(eins_von(alle.size()))];
-    const int welches = eins_von(2), was = eins_von(10);
+    const int welches = eins_von(2), was = eins_von(11);
     const auto stelle = static_cast<size_t>(eins_von(serie.termine.size()));
     Datumssoll& einer = serie.termine[stelle];
+    in_arbeit = &serie;
+    ihr_termin = &einer;
     const std::string wo = serie.titel + "[" + std::to_string(stelle) + "] ";
+    if ((was < 7 || was == 10) && steht_fest(serie.mit_gast, um(einer.tag.value_or(einer.regeltag), 0)))
+      return "";
+    if (was == 10) {  // somebody is invited to a single date, as other programs can
+      if (einer.abgesagt || einer.mit_otto || !serie.mit_gast) return "";
+      const CalendarEvent jetzt = termin(serie, einer);
+      CalendarEvent neu = jetzt;
+      neu.teilnehmer.push_back({.email = "otto@firma.example"});
+      OK(this->anbieter.backend()->event_save(neu, jetzt));
+      einer.mit_otto = true;
+      return wo + "with Otto";
+    }
     if (was < 5) {  // a single date
       if (einer.abgesagt) return "";
       const CalendarEvent jetzt = termin(serie, einer);
@@ -316,6 +369,7 @@ struct Serien : Kern<Anbieter> {
           << "\nstep " << i << ": " << testing::PrintToString(bisher);
     }
     EXPECT_GT(abstuerze, 0) << "nothing went wrong";
+    EXPECT_GT(zugleich, 0) << "nobody else did anything";
     size_t mit_gast = 0;
     for (const server::Item& serie : this->box.items("calendar"))
       if (!serie.damaged) mit_gast += !serie.template as<server::Event>()->attendees.empty();
@@ -363,6 +417,178 @@ TYPED_TEST(Serien, GuestsHearOfTheNewOneOnceAndOfTheFormerOnesEndOnce) {
   neue.termine.erase(neue.termine.begin(), neue.termine.begin() + 2);
   serie.termine.resize(2);
   this->alle.push_back(neue);
+  EXPECT_EQ(this->ist(), this->soll());
+}
+
+// The telephone changes single dates at the very moment when the whole series moves, or begins anew.
+TYPED_TEST(Serien, WhatAnotherDeviceDoesAtTheSameMomentStays) {
+  const char* schreibend = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH";
+  for (const bool anew : {false, true}) {
+    this->neue_serie(false);
+    Seriensoll& serie = this->alle.back();
+    const CalendarEvent gezogen = this->termin(serie, serie.termine[anew ? 3 : 0]);
+    const CalendarEvent weg = this->termin(serie, serie.termine[5]);
+    const CalendarEvent umbenannt = this->termin(serie, serie.termine[7]);
+    const auto ganze = OK(this->anbieter.backend()->event_by_id(serie.id)).value();
+    this->anbieter.http.fault({.kind = server::Fault::Kind::delay, .match = schreibend, .before = [&] {
+                                 const auto telefon = this->anbieter.backend();
+                                 OK(telefon->event_delete(weg.id));
+                                 CalendarEvent neu = umbenannt;
+                                 neu.titel = "Vom Telefon";
+                                 OK(telefon->event_save(neu, umbenannt));
+                               }});
+    serie.termine[5].abgesagt = true;
+    serie.termine[7].titel = "Vom Telefon";
+    if (anew) {
+      Seriensoll neue = serie;
+      neue.stunde = 11;
+      neue.termine.erase(neue.termine.begin(), neue.termine.begin() + 3);
+      serie.termine.resize(3);
+      this->aendern(
+          [&](TerminEingabe& e) {
+            e.beginnMs = gezogen.beginn_ms + 2 * stunde;
+            e.endeMs = gezogen.ende_ms + 2 * stunde;
+          },
+          ganze);
+      this->alle.push_back(neue);
+    } else {
+      serie.stunde = 10;
+      OK(this->postfach().serie_verschieben({serie.id,
+                                             {gezogen.beginn_ms, gezogen.ende_ms, false},
+                                             {gezogen.beginn_ms + stunde, gezogen.ende_ms + stunde, false},
+                                             gezogen.id,
+                                             "n"}));
+    }
+    EXPECT_EQ(this->ist(), this->soll());
+  }
+}
+
+// Otto comes to one date only, and needn't. It stays so, and he hears when that is.
+TYPED_TEST(Serien, WhoIsInvitedToOneDateStaysSo) {
+  this->neue_serie(true);
+  Seriensoll& serie = this->alle[0];
+  server::Mailbox& otto = this->otto;
+  CalendarEvent jetzt = this->termin(serie, serie.termine[5]);
+  CalendarEvent mit_otto = jetzt;
+  mit_otto.teilnehmer.push_back({.email = "otto@firma.example"});
+  OK(this->anbieter.backend()->event_save(mit_otto, jetzt));
+  const std::string id = OK(this->anbieter.backend()->event_by_id(serie.id)).value().id;
+  this->box.change(id, [](server::Item& dort) {
+    for (auto& [nummer, einer] : dort.as<server::Event>()->exceptions)
+      einer->template as<server::Event>()->attendees.back().kind = "optional";
+  });
+  const auto ottos = [&] {
+    std::string alles;
+    for (const server::Item& jeder : otto.items("calendar"))
+      alles += Zeitzone("Europe/Berlin").wanduhr(jeder.as<server::Event>()->start).substr(0, 16) + " ";
+    return alles;
+  };
+  const auto gaeste = [&](const std::string& bei) {
+    std::string alle;
+    for (const auto& [nummer, einer] : this->box.item(bei)->template as<server::Event>()->exceptions)
+      for (const auto& gast : einer->template as<server::Event>()->attendees)
+        alle += std::to_string(nummer) + " " + gast.address.email + " " + gast.kind + ", ";
+    return alle;
+  };
+  EXPECT_EQ(ottos(), "2026-12-09T09:00 ");
+  const size_t bisher = otto.items("inbox").size(), evas = this->post().size();
+  OK(this->postfach().serie_verschieben({serie.id,
+                                         {jetzt.beginn_ms, jetzt.ende_ms, false},
+                                         {jetzt.beginn_ms + stunde, jetzt.ende_ms + stunde, false},
+                                         std::nullopt,
+                                         "n"}));
+  EXPECT_EQ(gaeste(id), "5 eva@firma.example required, 5 otto@firma.example optional, ");
+  EXPECT_EQ(ottos(), "2026-12-09T10:00 ");
+  EXPECT_EQ(otto.items("inbox").size(), bisher + 1);
+  EXPECT_EQ(this->post().size(), evas + (std::is_same_v<TypeParam, postfach::Graph> ? 2 : 1));
+}
+
+// A date has gone to Saturday afternoon. When the series, from Monday to Friday, goes on by a day, Saturday
+// belongs to another one.
+TYPED_TEST(Serien, ADateKeepsItsHourWhereAnotherTakesItsDay) {
+  const int64_t montag = *zeit::zeit_aus_iso("2027-02-01T00:00:00Z") / tag;
+  TerminEingabe neu{.titel = "Runde", .beginnMs = this->um(montag, 9), .endeMs = this->um(montag, 10)};
+  neu.serie = "FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR;COUNT=10";
+  const std::string id = OK(this->postfach().termin_speichern(neu));
+  const auto backend = this->anbieter.backend();
+  const auto termine = [&] {
+    return OK(backend->events(this->um(montag, 0), this->um(montag + 20, 0))).termine;
+  };
+  CalendarEvent eigener = termine()[4];
+  eigener.beginn_ms = this->um(montag + 5, 15);
+  eigener.ende_ms = eigener.beginn_ms + 2 * stunde;
+  OK(backend->event_save(eigener, termine()[4]));
+  const CalendarEvent ganze = OK(backend->event_by_id(id)).value();
+  this->aendern(
+      [&](TerminEingabe& e) {
+        e.beginnMs = this->um(montag, 8);
+        e.endeMs = this->um(montag, 9);
+        e.serie = "FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR,SA;COUNT=12";
+      },
+      ganze);
+  std::string alle;
+  for (const CalendarEvent& jeder : termine())
+    if (jeder.beginn_ms != this->um(erster_tag(jeder), 8))
+      alle += this->zeile(jeder.beginn_ms, jeder.ende_ms, jeder.titel, "") + "\n";
+  EXPECT_EQ(alle, "2027-02-05T15:00 2h Runde | \n");
+}
+
+// Of the past dates one has a place of its own, one is longer, and one was called off; so it is with those to
+// come. Microsoft 365 tells them of each date that has to be written again.
+TYPED_TEST(Serien, GuestsHearOfAMovedSeriesOnce) {
+  for (const bool behaelt : {false, true}) {
+    this->site.keeps_single_dates = behaelt;
+    this->neue_serie(true);
+    Seriensoll& serie = this->alle.back();
+    const auto backend = this->anbieter.backend();
+    for (const size_t wo : {1, 2, 3, 13, 14, 15}) {
+      const CalendarEvent jetzt = this->termin(serie, serie.termine[wo]);
+      CalendarEvent neu = jetzt;
+      if (wo % 4 == 1) neu.ort = serie.termine[wo].ort = "Saal";
+      if (wo % 4 == 2) neu.ende_ms += stunde, serie.termine[wo].dauer = 2;
+      if (wo % 4 != 3) OK(backend->event_save(neu, jetzt));
+      if (wo % 4 == 3) OK(backend->event_delete(jetzt.id)), serie.termine[wo].abgesagt = true;
+    }
+    const CalendarEvent einer = this->termin(serie, serie.termine[0]);
+    const size_t bisher = this->post().size();
+    serie.stunde = 10;
+    OK(this->postfach().serie_verschieben({serie.id,
+                                           {einer.beginn_ms, einer.ende_ms, false},
+                                           {einer.beginn_ms + stunde, einer.ende_ms + stunde, false},
+                                           std::nullopt,
+                                           "n"}));
+    EXPECT_EQ(this->ist(), this->soll());
+    const size_t geschriebene = std::is_same_v<TypeParam, postfach::Exchange> ? 0 : behaelt ? 2 : 6;
+    EXPECT_EQ(this->post().size() - bisher, 1 + geschriebene);
+  }
+}
+
+// Windows and the assistant still hold the ids that the dates had before.
+TYPED_TEST(Serien, AFormerIdOfADateLeadsToThePresentOne) {
+  this->neue_serie(false);
+  Seriensoll& serie = this->alle[0];
+  const int64_t jetzt = this->um(serie.termine[5].regeltag, 0);
+  this->anbieter.http.set_time(jetzt);
+  OK(this->postfach().sync_zubehoer(jetzt));
+  OK(this->geraet(1).sync_zubehoer(jetzt));
+  const CalendarEvent weg = this->termin(serie, serie.termine[6]),
+                      anderer = this->termin(serie, serie.termine[8]);
+  Seriensoll neue = serie;
+  this->aendern(
+      [&](TerminEingabe& e) {
+        e.beginnMs = this->um(serie.termine[3].regeltag - 1, 11);  // from then on a day earlier
+        e.endeMs = e.beginnMs + stunde;
+      },
+      OK(this->anbieter.backend()->event_by_id(serie.id)).value());
+  neue.stunde = 11;
+  for (Datumssoll& jeder : neue.termine) --jeder.regeltag;
+  neue.termine.erase(neue.termine.begin(), neue.termine.begin() + 3);
+  neue.termine[3].abgesagt = true;
+  serie.termine.resize(3);
+  this->alle.push_back(neue);
+  OK(this->postfach().termin_entfernen(weg.id));
+  EXPECT_EQ(this->ist(), this->soll());
+  EXPECT_FALSE(this->geraet(1).termin_entfernen(anderer.id)) << "another device doesn't know, and says so";
   EXPECT_EQ(this->ist(), this->soll());
 }
 

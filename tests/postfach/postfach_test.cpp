@@ -493,7 +493,7 @@ TYPED_TEST(Postfach, ASeriesChangedOnAJourneyKeepsItsDays) {
   EXPECT_EQ(gesehen.wiederholung, "FREQ=WEEKLY;BYDAY=SU,TH;UNTIL=20300417T235959Z");
   CalendarEvent laenger = gesehen;
   laenger.ende_ms += 15 * minute;
-  OK(unterwegs->event_save(laenger, gesehen));
+  laenger = OK(unterwegs->event_save(laenger, gesehen));
   EXPECT_EQ(beginne(), vorher);
 
   // Past midnight there, which moves its days there and none in Berlin.

@@ -3,6 +3,7 @@
 #include "app/kennung.h"
 #include "app/leser/dto.h"
 #include "base/unicode.h"
+#include "core/einzeltermin.h"
 #include "core/namen.h"
 #include "store/ablage.h"
 #include "store/adressen.h"
@@ -22,12 +23,7 @@ TerminDto termin_dto(tamrek_core::CalendarEvent termin) {
   dto.nachricht = std::move(termin.nachricht);
   if (termin.organisator) dto.organisator = tamrek_core::name_oder_adresse(*termin.organisator);
   dto.teilnehmer = je(termin.teilnehmer, tamrek_core::name_oder_adresse);
-  for (const char* schluessel : {"graph.serientermin", "ews.serientermin"}) {
-    auto gefunden = termin.extensions.find(schluessel);
-    if (gefunden == termin.extensions.end()) continue;
-    dto.serienMaster = gefunden->second;
-    break;
-  }
+  if (std::string serie = serie_von(termin); !serie.empty()) dto.serienMaster = std::move(serie);
   if (const auto zusage = termin.extensions.find(tamrek_core::termin_zusage);
       zusage != termin.extensions.end())
     dto.zusage = zusage->second;

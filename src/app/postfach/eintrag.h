@@ -197,7 +197,7 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
         A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()}), anlauf_);
     antwort.weg |= geloescht.has_value();
     const auto ergebnis = vom_anbieter(geloescht);
-    if (!ergebnis && ergebnis.error().grund() == base::Grund::weg)
+    if (!ergebnis && ergebnis.error().grund() == base::Grund::weg && !anlauf_.nochmals())
       antwort.unbekannt = geloescht.error().text();
     else if (ergebnis)
       TRY(wiederkennung_vergessen(store(), A::eintragsart, konto(), heute));

@@ -47,47 +47,63 @@ bool ist_ausnahme(const CalendarEvent& termin) {
   });
 }
 
-// The single dates of `danach`, which is what has become of the series, or the one that takes its place.
-Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel, const CalendarEvent& danach,
-                                 int64_t weiter) {
-  if (wechsel.einzelne.empty()) return {};
-  const bool neue = danach.id != wechsel.bisher.id;
+// The single dates of `danach`, by the days on which it has them now.
+std::map<int64_t, const Einzeltermin*> an_ihren_tagen(const Serienwechsel& wechsel,
+                                                      const CalendarEvent& danach) {
+  const bool neue = danach.id != wechsel.bisher.id,
+             gewandert = erster_tag(danach) == erster_tag(wechsel.bisher) + wechsel.weiter;
   const int64_t letzter = std::ranges::max(wechsel.einzelne, {}, &Einzeltermin::tag).tag;
-  const auto plaetze = nachfolger(wechsel.bisher, danach, weiter, letzter);
+  const auto plaetze = nachfolger(wechsel.bisher, danach, gewandert ? wechsel.weiter : 0, letzter);
   std::map<int64_t, const Einzeltermin*> soll;
   for (const Einzeltermin& jeder : wechsel.einzelne)
     if (const auto platz = plaetze.find(jeder.tag);
         platz != plaetze.end() && (!neue || jeder.tag >= erster_tag(danach)))
       soll.emplace(platz->second, &jeder);
-  std::set<int64_t> tage;
-  for (const auto& [tag, _] : soll) tage.insert(tag);
+  return soll;
+}
 
+// The single dates of what has become of the series, or of the one that takes its place. Others may change
+// that meanwhile, so each round goes by what is there.
+Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel, const ItemId& serie,
+                                 int64_t jetzt) {
+  if (wechsel.einzelne.empty()) return {};
   // One may have to wait until another has left the day to which it goes. What the provider refuses to the
-  // end stays when the rule has it.
+  // end stays on the day of the rule, at its own hour.
   constexpr int runden = 4;
   for (int runde = 1; runde <= runden; ++runde) {
+    const auto da = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie); })));
+    if (!da) return {};
+    const CalendarEvent& danach = *da;
+    const auto soll = an_ihren_tagen(wechsel, danach);
+    std::set<int64_t> tage;
+    for (const auto& [tag, _] : soll) tage.insert(tag);
     bool fehlte = false;
     for (const Einzeltermin& dort :
          TRY(vom_anbieter(mit_geduld([&] { return anbieter.einzelne(danach, tage); })))) {
       const auto platz = soll.find(dort.tag);
       if (platz == soll.end() || !dort.termin) continue;
-      const Einzeltermin& einzeln = *platz->second;
+      Einzeltermin einzeln = *platz->second;
+      // Nobody is invited to a series that may yet go again.
+      if (einzeln.termin && wechsel.teilt && !wechsel.gilt)
+        einzeln.termin->teilnehmer = wechsel.bisher.teilnehmer;
       tamrek_core::Result<void> getan;
       if (!einzeln.termin) {
         if (ist_ausnahme(*dort.termin)) continue;  // somebody has made something of it since
         getan = mit_geduld([&] { return anbieter.event_delete(dort.termin->id, true); });
       } else {
-        CalendarEvent wie = angeglichen(wechsel.bisher, einzeln, danach, dort);
-        if (wechsel.gezogen == einzeln.tag) {
+        CalendarEvent wie = angeglichen(wechsel.bisher, einzeln, danach, dort, runde < runden);
+        if (wechsel.gezogen == einzeln.tag && runde < runden) {
           wie.beginn_ms = wechsel.dorthin.beginnMs;
           wie.ende_ms = wechsel.dorthin.endeMs;
         }
-        if (runde == runden) {
-          wie.beginn_ms = dort.termin->beginn_ms;
-          wie.ende_ms = dort.termin->ende_ms;
-        }
-        if (wie == *dort.termin) continue;
-        if (const auto ergebnis = mit_geduld([&] { return anbieter.event_save(wie, *dort.termin, true); });
+        // A meeting that is over follows no more as long as it has what was its own: some providers tell the
+        // guests of whatever is written.
+        const bool vorbei = wie.ende_ms < jetzt && !danach.teilnehmer.empty();
+        if (wie == *dort.termin || (vorbei && ist_ausnahme(*dort.termin))) continue;
+        // The others hear of the series. Who is invited to this date alone hears of nothing else.
+        const bool still = std::ranges::all_of(
+            wie.teilnehmer, [&](const Address& gast) { return eingeladen(wechsel.bisher, gast); });
+        if (const auto ergebnis = mit_geduld([&] { return anbieter.event_save(wie, *dort.termin, still); });
             !ergebnis)
           getan = std::unexpected(ergebnis.error());
       }
@@ -109,19 +125,56 @@ Result<std::optional<Serienwechsel>> frueherer_wechsel(Store& store, const std::
   return std::nullopt;
 }
 
+Result<void> termine_wiedererkennen(tamrek_sync::SyncEngine& zugang, const std::vector<CalendarEvent>& vorher,
+                                    const std::vector<CalendarEvent>& jetzt) {
+  for (const auto& versuch : TRY(versuche(zugang.store, zugang.account, wechselnummer))) {
+    const auto wechsel = letzter_stand(versuch);
+    if (!wechsel || !wechsel->teilt || !wechsel->gilt) continue;
+    std::map<int64_t, ItemId> neue;  // by their days
+    std::set<ItemId> bleiben;
+    for (const CalendarEvent& jeder : jetzt) {
+      bleiben.insert(jeder.id);
+      if (serie_von(jeder) == wechsel->neu.id) neue.emplace(erster_tag(jeder), jeder.id);
+    }
+    std::map<int64_t, const CalendarEvent*> fruehere;  // by those on which the rule had them
+    for (const CalendarEvent& jeder : vorher) {
+      if (serie_von(jeder) != wechsel->bisher.id || bleiben.contains(jeder.id)) continue;
+      const auto einzeln = std::ranges::find_if(wechsel->einzelne, [&](const Einzeltermin& einer) {
+        return einer.termin && einer.termin->id == jeder.id;
+      });
+      fruehere.emplace(einzeln == wechsel->einzelne.end() ? erster_tag(jeder) : einzeln->tag, &jeder);
+    }
+    if (fruehere.empty()) continue;
+    for (const auto& [alt, neu] : nachfolger(wechsel->bisher, wechsel->neu, 0, fruehere.rbegin()->first)) {
+      const auto frueher = fruehere.find(alt);
+      if (frueher == fruehere.end()) continue;
+      // One that was moved to another day has stayed there, if it could.
+      const int64_t tag = erster_tag(*frueher->second);
+      const auto heute = neue.find(tag != alt && neue.contains(tag) ? tag : neu);
+      if (heute == neue.end()) continue;
+      const ItemId& id = frueher->second->id;
+      if (const auto recht = zugang.absprache->eingriff({id}))
+        TRY(umbenennen(zugang.store, tamrek_store::Eintragsart::termin, zugang.account, id, heute->second));
+    }
+  }
+  return {};
+}
+
 // `nummer` names the order as long as it may come once more. Answers the id of the series from then on.
 Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& anbieter,
                                               const std::string& nummer, Serienwechsel wechsel,
                                               const std::optional<std::string>& formular) {
   const std::string marke = std::string(wechselnummer) + nummer;
   const auto vermerken = [&] { return vormerken(store(), konto(), base::to_json(wechsel), marke); };
+  const bool nochmals = !wechsel.marke.empty();
+  wechsel.gesehen.fassung = wechsel.bisher.fassung = wechsel.fassung;
   tamrek_store::Versuch versuch;
   if (wechsel.teilt) {
     versuch = TRY(vormerken(store(), konto(), wortlaut(wechsel.neu),
                             formular ? std::optional("teilung-" + *formular) : std::nullopt));
     wechsel.anlage = versuch.anlage.marke;
   }
-  if (wechsel.marke.empty()) {  // not a repetition
+  if (!nochmals) {
     wechsel.marke = base::random_uuid();
     TRY(versuch_beenden(store(), marke));
     TRY(vermerken());
@@ -132,14 +185,16 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
     wechsel.neu.id = TRY(anlegen(*anbieter, wechsel.neu, versuch)).id;
     wechsel.neu.wiederkennung = versuch.anlage.marke;
     TRY(vermerken());
-    auto geendet = einzelne_nachtragen(*anbieter, wechsel, wechsel.neu, 0);
+    auto geendet = einzelne_nachtragen(*anbieter, wechsel, wechsel.neu.id, store().jetzt());
     if (geendet)
       if (const auto ende =
               mit_geduld([&] { return anbieter->event_save(verkuerzt(wechsel), wechsel.bisher); });
           !ende)
         geendet = vom_anbieter(tamrek_core::Result<void>(std::unexpected(ende.error())));
     if (!geendet && !TRY(serie_klaeren(*anbieter, wechsel))) {
-      if (!formular) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
+      const bool veraltet = geendet.error().grund() == base::Grund::veraltet;
+      if (!formular || veraltet) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
+      if (veraltet) TRY(versuch_beenden(store(), marke));
       return std::unexpected(geendet.error());
     }
     if (!formular) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
@@ -148,7 +203,14 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
   } else {
     CalendarEvent neu = wechsel.neu;
     if (!wechsel.einzelne.empty()) neu.extensions[spaeter_sagen] = "ja";
-    TRY(sichern(anbieter, std::move(neu), wechsel.gesehen, std::nullopt));
+    if (const auto getan = sichern(anbieter, std::move(neu), wechsel.gesehen, std::nullopt); !getan) {
+      if (getan.error().grund() == base::Grund::veraltet) {
+        // An earlier attempt may have arrived, and others have changed the series again since.
+        if (nochmals) TRY(einzelne_nachtragen(*anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
+        TRY(versuch_beenden(store(), marke));
+      }
+      return std::unexpected(getan.error());
+    }
   }
   wechsel.gilt = true;
   TRY(vermerken());
@@ -169,15 +231,11 @@ Result<bool> Postfach::serie_klaeren(Backend& anbieter, const Serienwechsel& wec
 
 // What is to be done once the series has changed. It may have been done in part.
 Result<void> Postfach::serie_vollenden(Backend& anbieter, const Serienwechsel& wechsel) {
-  const auto einladen = [&](const CalendarEvent& serie) {
-    return vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); }));
-  };
-  if (!wechsel.einzelne.empty())
-    if (const auto serie = TRY(vom_anbieter(anbieter.event_by_id(wechsel.bisher.id)))) {
-      TRY(einzelne_nachtragen(anbieter, wechsel, *serie, wechsel.teilt ? 0 : wechsel.weiter));
-      if (!wechsel.teilt && !serie->teilnehmer.empty()) return einladen(*serie);
-    }
-  return wechsel.teilt ? einladen(wechsel.neu) : Result<void>();
+  TRY(einzelne_nachtragen(anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
+  if (wechsel.teilt) TRY(einzelne_nachtragen(anbieter, wechsel, wechsel.neu.id, store().jetzt()));
+  const CalendarEvent& serie = wechsel.teilt ? wechsel.neu : wechsel.bisher;
+  if (!wechsel.teilt && (wechsel.einzelne.empty() || serie.teilnehmer.empty())) return {};
+  return weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); })));
 }
 
 // Brings to an end what was begun and got no further, but for the order that is about to go on.

@@ -2,8 +2,10 @@
 
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "base/grund.h"
 #include "core/einzeltermin.h"
 #include "store/store.h"
+#include "sync/engine.h"
 
 // What becomes of a series: it moves, is called something else, or begins anew from some day on.
 namespace tamrek_app {
@@ -16,6 +18,7 @@ inline constexpr auto spaeter_sagen = "spaeter_sagen";
 struct Serienwechsel {
   std::string auftrag;                                   // as it was given: the same one may come once more
   tamrek_core::CalendarEvent bisher, neu, gesehen = {};  // the series; what the user made, and of what
+  std::string fassung = {};                              // the series' version that all of this is about
   std::vector<tamrek_core::Einzeltermin> einzelne = {};  // what was different about single dates
   int64_t weiter = 0;                                    // by how many days all of them move
   std::optional<int64_t> gezogen = {};  // the day of the date that the others follow, and where it went
@@ -25,9 +28,28 @@ struct Serienwechsel {
   bool teilt = false;       // `neu` is another series, which takes the place of the dates from then on
   bool gilt = false;        // the series has changed, and the rest follows whatever happens
   bool fertig = false;
-  FIELDS(auftrag, bisher, neu, gesehen, einzelne, weiter, gezogen, dorthin, marke, anlage, teilt, gilt,
-         fertig)
+  FIELDS(auftrag, bisher, neu, gesehen, fassung, einzelne, weiter, gezogen, dorthin, marke, anlage, teilt,
+         gilt, fertig)
+  DEFAULTED(fassung)
 };
+
+// Where a series has begun anew, its dates to come are called something else. To be called with what a
+// listing brings, `jetzt`, and what stood here before: windows, forms and the assistant still hold the former
+// ids.
+Result<void> termine_wiedererkennen(tamrek_sync::SyncEngine& zugang,
+                                    const std::vector<tamrek_core::CalendarEvent>& vorher,
+                                    const std::vector<tamrek_core::CalendarEvent>& jetzt);
+
+// Others may change a series, or a single date of it, while an order for it is being carried out. The series
+// is only written as it was when the order was made, so it is made anew from what they have left.
+template <class F>
+auto auf_neuem_stand(const F& bestellen) -> decltype(bestellen()) {
+  constexpr int versuche = 5;
+  for (int versuch = 1;; ++versuch) {
+    auto ergebnis = bestellen();
+    if (ergebnis || ergebnis.error().grund() != base::Grund::veraltet || versuch == versuche) return ergebnis;
+  }
+}
 
 // The last order with this number, as far as it got.
 Result<std::optional<Serienwechsel>> frueherer_wechsel(tamrek_store::Store& store, const std::string& konto,

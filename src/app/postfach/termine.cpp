@@ -30,11 +30,6 @@ struct Antwort {
   FIELDS(einladung, kommentar, antwort, senden)
 };
 
-bool eingeladen(const CalendarEvent& termin, const Address& gast) {
-  return std::ranges::any_of(
-      termin.teilnehmer, [&](const Address& a) { return base::lower(a.email) == base::lower(gast.email); });
-}
-
 // Whole days lie on midnights in UTC, the others on the clocks here.
 Zeitzone uhr_fuer(bool ganztaegig) {
   return Zeitzone(ganztaegig ? "Etc/UTC" : "");
@@ -160,7 +155,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     return std::unexpected(ApiError::ungueltig("Ein Termin braucht einen Titel."));
   if (eingabe.endeMs < eingabe.beginnMs)
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
-  return speichern<CalendarEvent>(eingabe, [&](const std::string& id, auto bisher) -> Result<std::string> {
+  const auto bestellen = [&](const std::string& id, auto bisher) -> Result<std::string> {
     const auto anbieter = TRY(backend());
     const auto allein = id.empty() ? nullptr : zugang_.absprache->ordner(id);
     const std::string auftrag = base::to_json(eingabe), nummer = eingabe.formular.value_or("");
@@ -172,6 +167,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     if (!id.empty() && (!bisher || ist_serie(*bisher))) bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
     // … nor count from where this very form has ended a series. The rest of it others may have changed since.
     const bool geht_weiter = frueher && (frueher->teilt || !frueher->gilt);
+    const std::string fassung = frueher && !frueher->gilt ? frueher->fassung : bisher ? bisher->fassung : "";
     if (bisher && ist_serie(*bisher) && geht_weiter) {
       if (bisher->id == frueher->bisher.id)
         bisher->wiederholung = frueher->bisher.wiederholung;
@@ -214,7 +210,8 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     if (id.empty() && eingabe.puenktlich) termin.extensions[termin_puenktlich] = "ja";
     if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
     if (!bisher || !ist_serie(*bisher)) return sichern(anbieter, termin, vorher, eingabe.formular);
-    Serienwechsel wechsel{.auftrag = auftrag, .bisher = *bisher, .neu = termin, .gesehen = vorher};
+    Serienwechsel wechsel{
+        .auftrag = auftrag, .bisher = *bisher, .neu = termin, .gesehen = vorher, .fassung = fassung};
     wechsel.teilt = ab_dann;
     if (ab_dann)
       wechsel.neu = TRY(neue_serie(*bisher, termin, vorher));
@@ -228,15 +225,16 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       wechsel.einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
     }
     return serie_umstellen(anbieter, nummer.empty() ? id : nummer, std::move(wechsel), eingabe.formular);
+  };
+  return speichern<CalendarEvent>(eingabe, [&](const std::string& id, const auto& bisher) {
+    return auf_neuem_stand([&] { return bestellen(id, bisher); });
   });
 }
 
 // The series that takes the place of `bisher` from the beginning of `neu` on.
 Result<CalendarEvent> Postfach::neue_serie(const CalendarEvent& bisher, const CalendarEvent& neu,
                                            const CalendarEvent& vorher) {
-  if (const auto zusage = bisher.extensions.find(termin_zusage);
-      zusage != bisher.extensions.end() && zusage->second != base::text_of(Zusage::organisator))
-    return std::unexpected(ApiError::ungueltig(std::string(fremde_serie)));
+  if (!ist_eigener(bisher)) return std::unexpected(ApiError::ungueltig(std::string(fremde_serie)));
   CalendarEvent ab_dann = zusammengefuehrt(vorher, neu, bisher);
   if (!Wiederholung::aus_rrule(bisher.wiederholung.value_or("")) ||
       !Wiederholung::aus_rrule(neu.wiederholung.value_or("")))
@@ -278,7 +276,7 @@ Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& ein
 // An order says where one of the dates goes. What that means for the series is on the disk before the
 // provider hears of it, so that the same order never moves it any further.
 Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingabe) {
-  return am_eintrag(Eintragsart::termin, eingabe.id, [&](const std::string& id) -> Result<std::string> {
+  const auto bestellen = [&](const std::string& id) -> Result<std::string> {
     const auto anbieter = TRY(backend());
     const auto allein = zugang_.absprache->ordner(id);
     const std::string auftrag = base::to_json(eingabe);
@@ -300,7 +298,8 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
     if (gezogen && gezogen->ganztaegig == von.ganztaegig)
       von = {gezogen->beginnMs, gezogen->endeMs, gezogen->ganztaegig};
     const Zeitzone uhr = uhr_fuer(von.ganztaegig);
-    Serienwechsel wechsel{.auftrag = auftrag, .bisher = *serie, .neu = *serie, .gesehen = *serie};
+    Serienwechsel wechsel{
+        .auftrag = auftrag, .bisher = *serie, .neu = *serie, .gesehen = *serie, .fassung = serie->fassung};
     CalendarEvent& neu = wechsel.neu;
     neu.beginn_ms = uhr.mitgewandert(serie->beginn_ms, von.beginnMs, eingabe.nach.beginnMs);
     neu.ende_ms = uhr.mitgewandert(serie->ende_ms, von.endeMs, eingabe.nach.endeMs);
@@ -314,12 +313,17 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
         wechsel.dorthin = eingabe.nach;
       }
     return serie_umstellen(anbieter, id, std::move(wechsel));
-  });
+  };
+  return am_eintrag(Eintragsart::termin, eingabe.id,
+                    [&](const std::string& id) { return auf_neuem_stand([&] { return bestellen(id); }); });
 }
 
 Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
-  TRY(entfernen<CalendarEvent>(id));
+  const auto hier = TRY(termin_lesen(store(), konto(), TRY(heutige_kennung(store(), konto(), id))));
+  const bool unbekannt = TRY(entfernen<CalendarEvent>(id)).unbekannt.has_value();
+  // Where others have begun its series anew, a single date goes on under an id that nobody here knows.
+  if (unbekannt && hier && !serie_von(*hier).empty()) return std::unexpected(ApiError::weg());
   // Nothing may remind of the dates of a series until the next sync.
   for (const ItemId& termin : TRY(termine_der_serie(store(), konto(), id))) {
     const auto recht = TRY(eingriff({termin}));

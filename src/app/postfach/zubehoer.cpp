@@ -6,6 +6,7 @@
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "app/postfach/arten.h"
+#include "app/postfach/serien.h"
 #include "base/try.h"
 #include "core/zeit.h"
 #include "store/ablage.h"
@@ -164,6 +165,7 @@ struct Zubehoerlauf {
     const auto vorher = termine_zwischen(store, konto, von, bis);
     const auto geholt = fragen([&] { return backend.events(von, bis); });
     if (!gelungen(geholt, "Termine")) return;
+    if (vorher) gelungen(termine_wiedererkennen(zugang, *vorher, geholt->termine), "Termine");
     // What is missing was cancelled, or was the first date of a series under the id of the series. An all-day
     // event may lie beside the window in the provider's time zone: hence the day's margin.
     const auto kaeme_vor = [&](const CalendarEvent& termin) {
