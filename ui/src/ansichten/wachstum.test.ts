@@ -18,7 +18,7 @@ test.each<[string, () => unknown]>([
   ["mail addresses without an end", () => mitVerweisen(worte("a@a.") + worte("a.") + worte("a@"))],
   ["a word without an end", () => mitTrennstellen(lang("a", 100_000))],
   ["one such word before many short ones", () => umbruchteile(lang("a", 10_000) + lang(" a", 4_000_000))],
-  ["words that nearly have no end", () => umbruchteile(lang(lang("a", 9_999) + " "))],
+  ["words that nearly have no end", () => umbruchteile(lang(lang("a", 1_999) + " "))],
   ["pictures' addresses in each other", () => bombensucher()(lang("data:"))],
   ...["display:", "grid", "a{", "&{display:flex;", "/*", "\\", "a,"].map((stil): [string, () => unknown] => [
     `styles of ${stil}`,

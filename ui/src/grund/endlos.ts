@@ -1,6 +1,7 @@
 /** A word with so many characters is none. To lay out one with millions takes the browser minutes. */
-const ENDLOS = 10_000;
-const TEIL = 1000;
+const ENDLOS = 2000;
+/** Shorter than a line: to find where an Arabic word may end one takes twenty times as long as to show it. */
+const TEIL = 50;
 
 /** The text in parts between which it may wrap: one, unless it has a word that never ends. */
 export function umbruchteile(text: string): string[] {
@@ -16,4 +17,17 @@ export function umbruchteile(text: string): string[] {
           ab = ende;
         }
   return [...teile, text.slice(ab)];
+}
+
+/** Lets words wrap that never end. */
+export function trenneEndloses(wurzel: Element): void {
+  const texte = document.createTreeWalker(wurzel, NodeFilter.SHOW_TEXT);
+  const endlose: [Text, string[]][] = [];
+  while (texte.nextNode()) {
+    const text = texte.currentNode as Text;
+    const teile = text.parentNode?.nodeName === "STYLE" ? [] : umbruchteile(text.data);
+    if (teile.length > 1) endlose.push([text, teile]);
+  }
+  for (const [text, teile] of endlose)
+    text.replaceWith(...teile.flatMap((teil, i) => (i ? [document.createElement("wbr"), teil] : [teil])));
 }

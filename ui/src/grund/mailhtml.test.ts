@@ -150,7 +150,7 @@ describe("received HTML in its frame", () => {
     const wort = "x".repeat(1500);
     expect(koerper(`<p>a ${wort} b`)).toBe(`<p>a ${wort} b</p>`);
     const endlos = koerper(`<p>a ${"x".repeat(10_000)} b</p><style>p{--a:${"y".repeat(10_000)}}</style>`);
-    expect(endlos.match(/<wbr>/g)).toHaveLength(9);
+    expect(endlos.match(/<wbr>/g)).toHaveLength(199);
     expect(endlos).toContain("y".repeat(10_000));
   });
 

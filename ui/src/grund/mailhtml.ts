@@ -3,7 +3,7 @@
 
 import { ALS_BLOCK, hatVieleSchriften, hatWeitesRaster, MATHML, OHNE_ANTEIL, ohneVorrang } from "./aufwand";
 import { bombensucher, punkteIn } from "./bildbomben";
-import { umbruchteile } from "./endlos";
+import { trenneEndloses } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { liesFremdes, mitStilen } from "./fremd";
 import { ausgeblendet } from "./gestalt";
@@ -118,23 +118,6 @@ export function bildplatz(dok: Document, bild: Element): Element {
   return platz;
 }
 
-/** Lets words wrap that never end. */
-function trenneEndloses(dok: Document): void {
-  const texte = dok.createTreeWalker(dok.body, NodeFilter.SHOW_TEXT);
-  const endlose: [Text, string[]][] = [];
-  while (texte.nextNode()) {
-    const text = texte.currentNode as Text;
-    const teile = text.parentNode?.nodeName === "STYLE" ? [] : umbruchteile(text.data);
-    if (teile.length > 1) endlose.push([text, teile]);
-  }
-  for (const [text, teile] of endlose) {
-    const getrennt = dok.createDocumentFragment();
-    for (const teil of teile)
-      getrennt.append(...(getrennt.firstChild ? [dok.createElement("wbr")] : []), teil);
-    text.replaceWith(getrennt);
-  }
-}
-
 /** To unpack a picture with more pixels holds the window. */
 const GROSS = 10_000_000;
 const FOTO = /^data:image\/[a-z]+;base64,/i;
@@ -197,7 +180,7 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
     if (/column|shadow|filter|wrap|writing|grid|font|\\|\/\*/i.test(stil))
       e.setAttribute("style", ohneVorrang(stil));
   }
-  trenneEndloses(dok);
+  trenneEndloses(dok.body);
   const imDunkeln = dunkel && !gestaltet;
   if (imDunkeln) helleAuf(dok);
   const stile = mitStilen([...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join(""));

@@ -2,6 +2,7 @@ import { closeHistory } from "@tiptap/pm/history";
 import { TextSelection } from "@tiptap/pm/state";
 import { Node, type Editor } from "@tiptap/react";
 import { gemachBriefbilder } from "../../grund/briefbilder";
+import { trenneEndloses } from "../../grund/endlos";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
 import { tabImInhalt, zelleUm } from "./einzug";
@@ -56,6 +57,7 @@ function element(art: Inselart, html: string): HTMLElement {
   if (art !== "tabelle" || !html.startsWith("<table"))
     e.setAttribute("data-qd-zitat", art === "zitat" ? "" : art);
   e.innerHTML = gemachBriefbilder(bereinigen(html));
+  trenneEndloses(e);
   return e;
 }
 
