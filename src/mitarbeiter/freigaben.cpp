@@ -208,9 +208,9 @@ Result<std::vector<Frueheres>> Speicher::bisher(int64_t arbeit, std::string_view
            "WITH nebenher AS (SELECT id FROM arbeit WHERE art IN ('ereignis','impuls')) SELECT "
            "id,werkzeug,argumente,status,ergebnis,zeit,arbeit IN (?1,(SELECT "
            "json_extract(inhalt,'$.teilVon') FROM arbeit WHERE id=?1 AND json_valid(inhalt))) IS TRUE FROM "
-           "aktionen WHERE werkzeug=?2 AND status!=?3 AND (arbeit=?1 OR ?1 IN nebenher AND arbeit IN "
-           "nebenher) ORDER BY id DESC LIMIT 500",
-           arbeit, werkzeug, Aktionsstand::nicht_ausgefuehrt)))
+           "aktionen WHERE werkzeug=?2 AND (status!=?3 OR ergebnis=?4) AND (arbeit=?1 OR ?1 IN nebenher AND "
+           "arbeit IN nebenher) ORDER BY id DESC LIMIT 500",
+           arbeit, werkzeug, Aktionsstand::nicht_ausgefuehrt, Json(anders_gewollt).write())))
     alle.push_back({std::move(jedes.aktion).lesen(), jedes.selbst});
   return alle;
 }

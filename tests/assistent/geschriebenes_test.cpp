@@ -307,6 +307,21 @@ TEST_F(Aenderungen, ACallThatIsRepeatedChangesNothingMore) {
   EXPECT_THAT(entwuerfe(), ElementsAre(StartsWith("Er kommt.\n")));
 }
 
+// The user is faster than the rest of his first order.
+TEST_F(Aenderungen, ALetterThatWasChangedIsNotPreparedAgain) {
+  modell->ruft("mail.senden", {{"an", eva}, {"betreff", "Kran"}, {"text", "Er kommt morgen um acht."}});
+  modell->waehrenddessen = [this, schon = false]() mutable {
+    if (!std::exchange(schon, true)) sagen("Kürzer");
+  };
+  modell->aendert("mail.senden", {{"text", "Er kommt."}});
+  modell->liest([](const Json& anfrage) {
+    return Drehbuch::schritt("", "mail.senden", anfrage["arbeitsschritte"].at(0)["argumente"]);
+  });
+  auftrag("Sag es Eva");
+  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden freigabe");
+  EXPECT_EQ(karte()["text"], Json("Er kommt."));
+}
+
 // A small model is told of less, and never of half a text as if it were whole.
 TEST_F(Aenderungen, ALetterThatHasNoRoomStaysWhole) {
   OK(speicher.setzen("einstellungen",
