@@ -50,4 +50,26 @@ test("what he makes of a mail in a shared mailbox is his own, too, and the task 
   assert.deepEqual([await anzahl(eigenes), await anzahl(vertrieb)], [davor[0] + 1, davor[1]]);
   await waehle("Termin daraus machen");
   await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Kalender").hatWert(eigenes);
+  await seite.keyboard.press("Escape");
+});
+
+test("a contact from a shared mailbox comes into his own address book", async () => {
+  const anzahl = async (konto) => (await p.rufe("kontakte_suchen", { suche: "", konto })).length;
+  const davor = [await anzahl(eigenes), await anzahl(vertrieb)];
+  await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
+  const gruss = "Mit freundlichen Grüßen\nHanna Reuter\nTel. 040 555 0199";
+  const hanna = { to: vertrieb, from: "hanna@fremd.example", name: "Hanna Reuter" };
+  await p.steuere("deliver", { ...hanna, subject: "Seile", text: `Bitte ein Angebot.\n\n${gruss}` });
+  await seite.locator(".qd-zeile", { hasText: "Hanna Reuter" }).click();
+  await seite.locator(".qd-absender button").click();
+  await seite.getByRole("button", { name: "Als Kontakt anlegen" }).click();
+  await seite.getByText("Im Adressbuch angelegt.").waitFor();
+  await seite.keyboard.press("Escape");
+
+  const hilfe = seite.getByRole("region", { name: "Assistent" });
+  await hilfe.getByRole("button", { name: "Mehr" }).click();
+  await seite.getByRole("menuitem", { name: "Kontakt aus Signatur" }).click();
+  await hilfe.getByRole("button", { name: "Übernehmen" }).click();
+  await hilfe.getByText("Kontakt ergänzt.").waitFor();
+  assert.deepEqual([await anzahl(eigenes), await anzahl(vertrieb)], [davor[0] + 1, davor[1]]);
 });

@@ -14,6 +14,7 @@
 #include "base/unicode.h"
 #include "store/adressen.h"
 #include "store/kontakte.h"
+#include "store/konten.h"
 #include "store/nachrichten_lesen.h"
 
 // What a received signature says about its sender, held against the address book and taken over into it.
@@ -58,8 +59,10 @@ struct Gefunden {
 Result<Gefunden> finden(Store& store, const std::string& konto, std::string_view nachricht,
                         const Signaturkontakt& signatur) {
   Gefunden gefunden;
+  // The message may lie in a shared mailbox; the address book is that of the account which opens it.
   if (const auto id = base::trim(nachricht); !id.empty())
-    if (const auto zeile = TRY(gezeigte_nachricht(store, konto, id))) gefunden.absender = zeile->from_email;
+    for (const std::string& jedes : TRY(accounts(store)))
+      if (const auto zeile = TRY(gezeigte_nachricht(store, jedes, id))) gefunden.absender = zeile->from_email;
   for (const std::string& adresse : {wert(signatur.email), gefunden.absender})
     if (!gefunden.kontakt && !base::blank(adresse))
       gefunden.kontakt = TRY(kontakt_mit_adresse(store, konto, adresse));

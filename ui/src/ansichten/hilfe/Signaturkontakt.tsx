@@ -5,6 +5,7 @@ import { alsSaetze } from "../../grund/text";
 import { Antwortknopf } from "../../teile/Antwortknopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
+import { eigenesKonto, kenneKonten } from "../../zustand/postfach";
 import type { Signaturkontakt as Kontakt } from "../../typenDienste";
 
 const NAMEN: Record<string, string> = {
@@ -25,17 +26,25 @@ const NAMEN: Record<string, string> = {
 
 const LAGE = { neu: "neu", vorhanden: "vorhanden", kein: "Adressbuch hat dafür kein Feld" } as const;
 
-/** The sender's particulars beside what the address book knows already. */
+/** The sender's particulars beside what the user's own address book knows already. */
 export function Signaturkontakt({ id, konto, kontakt }: { id: string; konto: string; kontakt: Kontakt }) {
   const [fertig, setFertig] = useState<string | null>(null);
-  const abgleich = useLaden(id, () => befehle.signaturkontakt_abgleich({ id, kontakt, konto }));
+  const abgleich = useLaden(id, async () => {
+    await kenneKonten();
+    return befehle.signaturkontakt_abgleich({ id, kontakt, konto: eigenesKonto(konto) });
+  });
   if (!Object.keys(kontakt).length) return <p>Unter dieser Nachricht steht keine Signatur.</p>;
   if (abgleich.fehler) return <Fehlerleiste text={abgleich.fehler} onErneut={abgleich.neu} />;
   if (!abgleich.wert) return <Gerippe zeilen={3} />;
   const { felder } = abgleich.wert;
   const uebernimm = async () => {
     try {
-      const e = await befehle.signaturkontakt_uebernehmen({ id, kontakt, ordner: null, konto });
+      const e = await befehle.signaturkontakt_uebernehmen({
+        id,
+        kontakt,
+        ordner: null,
+        konto: eigenesKonto(konto),
+      });
       setFertig(
         (e.angelegt ? "Neuer Kontakt angelegt." : "Kontakt ergänzt.") +
           (e.ergaenzt.length ? ` Übernommen: ${alsSaetze(e.ergaenzt)}` : "") +

@@ -8,7 +8,7 @@ import { verfasse } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
-import { legeKontaktAn, oeffneKontakt } from "./ausNachricht";
+import { kontaktZu, legeKontaktAn, oeffneKontakt } from "./ausNachricht";
 import "./Adresskarte.css";
 
 /** Who an address belongs to, and how the user addresses this person. */
@@ -21,7 +21,7 @@ export function Adresskarte({
   konto: string;
   onSchliessen: () => void;
 }) {
-  const kontakt = useLaden(email, () => befehle.kontakt_zu_adresse({ adresse: email, konto }));
+  const kontakt = useLaden(email, () => kontaktZu(email, konto));
   const k = kontakt.wert;
   return (
     <Dialog
