@@ -53,9 +53,11 @@ export function ausgeblendet(e: Element): boolean {
   if (!e.hasAttribute("style")) return false;
   const wert = geltendes(e);
   if (wert("display") === "none" || istNull(wert("opacity"))) return true;
-  if (/^-\d{3}/.test(wert("text-indent"))) return true;
-  const flach = istNull(wert("height")) || istNull(wert("max-height"));
-  return flach && /hidden|clip/.test(wert("overflow") || wert("overflow-y")) && istBlock(e);
+  const schwebt = /absolute|fixed/.test(wert("position"));
+  const anfaenge = schwebt ? ["text-indent", "left", "top"] : ["text-indent"];
+  if (anfaenge.some((name) => /^-\d{3}/.test(wert(name)))) return true;
+  const flach = [wert("height"), wert("max-height")].some((hoehe) => istNull(hoehe) || hoehe === "1px");
+  return flach && /hidden|clip/.test(wert("overflow") || wert("overflow-y")) && (schwebt || istBlock(e));
 }
 
 /** Whether its text is seen; what stands in it may say otherwise for itself. `davor`: of what is around it. */

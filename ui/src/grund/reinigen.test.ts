@@ -28,8 +28,8 @@ describe("HTML for the editors", () => {
     ],
     [
       "keeps where links lead, or at least says it",
-      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="www.a.example">c</a><a href="onenote:https://a.example">d</a>`,
-      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="https://www.a.example">c</a><a>d &lt;onenote:https://a.example&gt;</a>`,
+      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="www.a.example">c</a><a href="onenote:https://a.example">d</a><a href="x-apple-data-detectors://1">e</a>`,
+      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="https://www.a.example">c</a><a>d &lt;onenote:https://a.example&gt;</a><a>e</a>`,
     ],
     [
       "keeps what formulas say",
@@ -71,7 +71,8 @@ describe("HTML for the editors", () => {
       "drops what isn't shown",
       `<p style="color: red; display: none">a</p><i hidden>b</i><div style="height:0px;overflow:hidden">c</div>
        <p style="opacity: 0">d</p><p style="text-indent: -9999px">e</p><p style="display:none!important;display:block">f</p>
-       <span style="visibility: hidden">g<b style="visibility: visible">h</b></span><i style="font-size:0">i</i>`.replace(
+       <span style="visibility: hidden">g<b style="visibility: visible">h</b></span><i style="font-size:0">i</i>
+       <b style="position:absolute;left:-9999px">j</b><b style="position:absolute;height:1px;overflow:hidden">k</b>`.replace(
         /\n\s*/g,
         "",
       ),

@@ -50,8 +50,8 @@ export function darfHin(adresse: string): boolean {
 /** Programs that read mail know what somebody has meant who forgot how an address begins. */
 export const ganzeAdresse = (adresse: string): string => adresse.replace(/^\s*(?=www\.)/i, "https://");
 
-/** Other addresses may start a program. They can be read where the link was; such as only run something say nothing. */
-const LESBAR = /^(?!(?:javascript|vbscript|data|blob|about):)[a-z][a-z\d+.-]+:./i;
+/** Other addresses start a program, some with one that everybody reaches. Then it can be read where the link was. */
+const LESBAR = /^(?!javascript:|data:)[^:]+:.*(?:https?:\/\/|@)/is;
 
 function nenneZiel(link: Element, kopie: Element): void {
   const ziel = link.getAttribute("href") ?? "";
