@@ -34,8 +34,18 @@ test("without a model there is one place that offers it", async () => {
   await seite
     .getByText(/^\d+ Nachrichten aus deinem Posteingang und jede neue gehen dann ohne dein Zutun/)
     .waitFor();
+  // Who looks something up on another page goes on where he was, and the key stays in the window.
+  const schluessel = seite.getByLabel("Schlüssel", { exact: true });
+  await schluessel.fill("sk-halb-getippt");
+  await seite.getByRole("button", { name: "Ansicht", exact: true }).click();
+  await schluessel.waitFor({ state: "detached" });
+  await seite.getByRole("button", { name: "KI", exact: true }).click();
+  assert.equal(await schluessel.inputValue(), "sk-halb-getippt");
+  await seite.waitForTimeout(1000); // now the other fields are kept
+  assert.doesNotMatch(JSON.stringify(await p.rufe("angefangenes", { anfang: "" })), /sk-halb/);
   await seite.getByRole("button", { name: "Prüfen und speichern" }).click();
   await seite.getByText("Das Modell antwortet und ist eingerichtet.").waitFor();
+  assert.equal(await schluessel.inputValue(), "");
   await seite.getByLabel("Einbettungsmodell").fill("Probemodell");
   await seite.getByRole("button", { name: "Prüfen und speichern" }).last().click();
   await seite.getByText("Die Suche nach Bedeutung ist eingerichtet.").waitFor();

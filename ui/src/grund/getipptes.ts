@@ -185,3 +185,12 @@ export function useUnfertig<T extends object>(name: string, anfang: T) {
   };
 }
 const KEINE = {};
+
+const geheimnisse = new Map<string, Speicher<string>>();
+
+/** As `useState("")`, for a password or key: it outlives its page, but not the window, and never reaches the disk. */
+export function useGeheimnis(name: string) {
+  if (!geheimnisse.has(name)) geheimnisse.set(name, speicher(""));
+  const inhalt = geheimnisse.get(name)!;
+  return [useSpeicher(inhalt), inhalt.setze] as const;
+}

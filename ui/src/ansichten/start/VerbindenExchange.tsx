@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
-import { formularplatz } from "../../grund/getipptes";
+import { formularplatz, useGeheimnis } from "../../grund/getipptes";
 import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
@@ -15,7 +15,7 @@ const setze = (neu: Partial<typeof LEER>) => exchangeangaben.setze((alt) => ({ .
 export function VerbindenExchange() {
   const angaben = useSpeicher(exchangeangaben);
   const { wartet, stand, fehler } = useSpeicher(zuExchange.lauf);
-  const [kennwort, setKennwort] = useState("");
+  const [kennwort, setKennwort] = useGeheimnis("exchange");
   const [hinweis, setHinweis] = useState("\u00a0"); // its line is there from the beginning: no field moves
   useEffect(() => zuExchange.vergissFehler, []);
 

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { fehlertext } from "../../../aufruf";
 import { befehle } from "../../../befehle";
+import { useGeheimnis } from "../../../grund/getipptes";
 import { mehrzahl } from "../../../grund/text";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { Auswahl, Schalter, Textfeld } from "../../../teile/Feld";
@@ -41,7 +42,7 @@ interface FormularEigenschaften {
 export function Verbindungsformular(p: FormularEigenschaften) {
   const { v, gespeichert } = p.offen;
   const setV = (neu: (alt: Verbindung) => Verbindung) => p.onOffen((o) => ({ ...o, v: neu(o.v) }));
-  const [schluessel, setSchluessel] = useState("");
+  const [schluessel, setSchluessel] = useGeheimnis("anbindung");
   const [loeschen, setLoeschen] = useState(false);
   const [fehler, setFehler] = useState<string | null>(null);
   const [probe, setProbe] = useState<Anbindungswerkzeug | null>(null);
@@ -104,7 +105,10 @@ export function Verbindungsformular(p: FormularEigenschaften) {
         if (gut) p.onSchliessen();
         return gut;
       },
-      verwirf: p.onSchliessen,
+      verwirf: () => {
+        setSchluessel("");
+        p.onSchliessen();
+      },
     });
   const altes = (w: Anbindungswerkzeug) => gespeichert.werkzeuge.find((g) => g.kennung === w.kennung);
   return (

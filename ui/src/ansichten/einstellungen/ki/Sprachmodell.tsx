@@ -1,9 +1,9 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { zahl } from "../../../grund/text";
 import { Schalter, Textfeld } from "../../../teile/Feld";
-import { useUnfertig } from "../../../grund/getipptes";
+import { useGeheimnis, useUnfertig } from "../../../grund/getipptes";
 import { Knopf } from "../../../teile/Knopf";
 import { melde, meldeFehler } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
@@ -77,7 +77,7 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
     aendere,
     gesichert,
   } = useUnfertig("sprachmodell", { url: m.url, modell: m.modell });
-  const [schluessel, setSchluessel] = useState("");
+  const [schluessel, setSchluessel] = useGeheimnis("sprachmodell");
   const frage = useFrage<string>();
   const vergleich = useFrage<Modellvariante[]>();
   const gleich = url === m.url && modell === m.modell && !schluessel;

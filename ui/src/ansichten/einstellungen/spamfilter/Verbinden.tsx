@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { fehlertext } from "../../../aufruf";
-import { useUnfertig } from "../../../grund/getipptes";
+import { useGeheimnis, useUnfertig } from "../../../grund/getipptes";
 import { Abschnitt } from "../../../teile/Abschnitt";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
@@ -13,7 +13,7 @@ export function Verbinden({ server, onVerbunden }: { server: string; onVerbunden
     aendere,
     gesichert,
   } = useUnfertig("sperrwerk", { eingabe: server });
-  const [schluessel, setSchluessel] = useState("");
+  const [schluessel, setSchluessel] = useGeheimnis("sperrwerk");
   const [wartet, setWartet] = useState(false);
   const [fehler, setFehler] = useState<string | null>(null);
   const versuch = useRef(0);
@@ -26,6 +26,7 @@ export function Verbinden({ server, onVerbunden }: { server: string; onVerbunden
     try {
       await ladeSeite(werkzeug, { server: adresse(eingabe), ...weiteres });
       gesichert();
+      setSchluessel("");
       onVerbunden();
     } catch (e) {
       if (meiner === versuch.current) setFehler(fehlertext(e));
