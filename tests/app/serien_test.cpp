@@ -146,7 +146,7 @@ struct Serien : Kern<Anbieter> {
         return;
       }
       ++abstuerze;
-      if (eins_von(2)) this->anbieter.http.clear_faults();
+      if (eins_von(2) || versuch > 4) this->anbieter.http.clear_faults();
       letzter_fehler = ergebnis.error().text();
       if (eins_von(2)) (void)geraet(welches).sync_zubehoer(tamrek::now_ms());
     }
@@ -370,6 +370,16 @@ struct Serien : Kern<Anbieter> {
     }
     EXPECT_GT(abstuerze, 0) << "nothing went wrong";
     EXPECT_GT(zugleich, 0) << "nobody else did anything";
+    std::set<int64_t> ottos;
+    for (const server::Item& jeder : otto.items("calendar"))
+      if (!jeder.as<server::Event>()->cancelled) ottos.insert(jeder.as<server::Event>()->start);
+    for (const Seriensoll& serie : alle)
+      for (const Datumssoll& jeder : serie.termine) {
+        const int64_t beginn = um(jeder.tag.value_or(jeder.regeltag), jeder.stunde.value_or(serie.stunde));
+        const bool hoert_davon = jeder.mit_otto && !jeder.abgesagt && !steht_fest(true, beginn);
+        EXPECT_TRUE(!hoert_davon || ottos.contains(beginn))
+            << "Otto doesn't know of " << serie.titel << " " << zeit::iso_aus_zeit(beginn);
+      }
     size_t mit_gast = 0;
     for (const server::Item& serie : this->box.items("calendar"))
       if (!serie.damaged) mit_gast += !serie.template as<server::Event>()->attendees.empty();

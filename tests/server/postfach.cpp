@@ -523,7 +523,12 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind, uint32_t occurr
     entry.first_id = entry.search_key = 0;
     Event& theirs = *entry.as<Event>();
     theirs.response = "NoResponseReceived";
-    if (occurrence) theirs.recurrence.reset();  // who is invited to one date has no series
+    // Who is invited to one date has no series.
+    const std::string date = std::to_string(occurrence);
+    if (occurrence) {
+      theirs.recurrence.reset();
+      entry.members["occurrence"] = date;
+    }
     theirs.cancelled = kind == Meeting::cancellation;
     entry.content = from.content(item);
     const Id calendar = box->folder("calendar")->id;
@@ -531,6 +536,7 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind, uint32_t occurr
     for (const auto& [at, id] : std::map(box->folder(calendar)->items)) {
       Event* old = box->item(id)->as<Event>();
       if (!old || old->uid != event.uid) continue;
+      if (occurrence && !old->recurrence && box->item(id)->members["occurrence"] != date) continue;
       if (kind == Meeting::cancellation) theirs.response = old->response;
       if (occurrence && old->recurrence) {
         series = box->item(id);
