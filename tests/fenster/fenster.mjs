@@ -212,6 +212,9 @@ class Ort {
   }
 }
 
+/** The window in which somebody has clicked last. */
+const hand = { seite: null };
+
 /** The page of a window. */
 class Seite extends Ort {
   constructor(programm, fenster) {
@@ -243,6 +246,11 @@ class Seite extends Ort {
     return { ...lage, vorn: schonVorn ? [] : ["windowraise", lage.flaeche, "windowfocus", lage.flaeche] };
   }
 
+  /** Hands take their time from one window to another. What comes sooner is the rest of a press there. */
+  async gesehen() {
+    if (hand.seite !== this && !zug) await new Promise((weiter) => setTimeout(weiter, 700));
+    hand.seite = this;
+  }
   /** Goes to a view, and is there: a click takes its time, and takes the keyboard along. */
   async ansicht(name) {
     const leiste = this.getByRole("navigation", { name: "Ansichten" });
@@ -263,18 +271,14 @@ class Seite extends Ort {
       const ort = [(ecke.x + stelle.x) * massstab, (ecke.y + stelle.y) * massstab].map(Math.round);
       await x(...vorn, "mousemove", "--window", flaeche, ...ort, ...weiter);
     },
-    click: (stelle, { button = "left", mal = 1, pause = 0 } = {}) =>
-      this.mouse.move(
-        stelle,
-        "click",
-        "--repeat",
-        mal,
-        "--delay",
-        pause,
-        { left: 1, middle: 2, right: 3 }[button],
-      ),
+    click: async (stelle, { button = "left", mal = 1, pause = 0 } = {}) => {
+      await this.gesehen();
+      const knopf = { left: 1, middle: 2, right: 3 }[button];
+      await this.mouse.move(stelle, "click", "--repeat", mal, "--delay", pause, knopf);
+    },
     /** Pulls something with the button held down, and lets go of it as soon as it has `arrived`. */
     drag: async (von, nach, arrived) => {
+      await this.gesehen();
       const { flaeche, massstab, ...ecke } = await this.lage();
       await this.mouse.move(von, "mousedown", 1);
       let schritt = 0;

@@ -82,34 +82,39 @@ constexpr const char* schluessel = "tamrek-reihenfolge";
 constexpr size_t hoechstens_gegeben = 32;  // more than WebKit has under way
 constexpr gint64 hoechstens_warten = 5 * G_USEC_PER_SEC;
 
-// What follows so soon in a window that has come to the front by itself was begun for the one that has
-// closed.
+// What follows so soon in another window was begun for the one before: a second half of a double click, or a
+// key that is pressed once too often.
 constexpr gint64 nachklang = 500 * G_TIME_SPAN_MILLISECOND;
-gint64 geschlossen = 0;  // when that was, 0 once something was meant for another window
-gint64 zuletzt = 0;      // when a key or a button was pressed, in any window
-guint letzte_taste = 0;
-bool gehalten = false;  // … and not let go of since
 
-bool klingt_nach(GdkEvent* ereignis) {
-  const GdkEventType was = gdk_event_get_event_type(ereignis);
-  const bool taste = art_von(ereignis) == Art::taste && !gdk_key_event_is_modifier(ereignis);
-  const guint welche = taste ? gdk_key_event_get_keyval(ereignis) : 0;
-  const bool dieselbe = welche == letzte_taste;
-  if (was == GDK_KEY_RELEASE && dieselbe) gehalten = false;
-  if (was != GDK_BUTTON_PRESS && (was != GDK_KEY_PRESS || !taste)) return false;
+// A key for the window that had the keyboard and has closed.
+class Tastenrest {
+public:
+  void geschlossen() { geschlossen_ = g_get_monotonic_time(); }
+  bool gehoert_dazu(GdkEvent* taste) {
+    if (gdk_key_event_is_modifier(taste)) return false;
+    const guint welche = gdk_key_event_get_keyval(taste);
+    const bool dieselbe = welche == letzte_;
+    if (gdk_event_get_event_type(taste) == GDK_KEY_RELEASE) {
+      gehalten_ &= !dieselbe;
+      return false;
+    }
+    const gint64 jetzt = g_get_monotonic_time(), seit = jetzt - std::max(zuletzt_, geschlossen_);
+    const bool anderer_befehl = !dieselbe && (gdk_event_get_modifier_state(taste) & GDK_CONTROL_MASK);
+    // One that is held down waits before it comes again.
+    if (anderer_befehl || seit > (gehalten_ && dieselbe ? 2 : 1) * nachklang) geschlossen_ = 0;
+    zuletzt_ = jetzt;
+    letzte_ = welche;
+    gehalten_ = true;
+    return geschlossen_ != 0;
+  }
 
-  // For a click elsewhere the hand has to travel. For a key one only has to see what is there now.
-  const gint64 jetzt = g_get_monotonic_time();
-  const gint64 seit = jetzt - (taste ? std::max(zuletzt, geschlossen) : zuletzt);
-  const bool anderer_befehl =
-      taste && !dieselbe && (gdk_event_get_modifier_state(ereignis) & GDK_CONTROL_MASK);
-  // A key that is held down waits before it comes again.
-  if (anderer_befehl || seit > (gehalten && dieselbe ? 2 : 1) * nachklang) geschlossen = 0;
-  zuletzt = jetzt;
-  letzte_taste = welche;
-  gehalten = taste;
-  return geschlossen != 0;
-}
+private:
+  gint64 geschlossen_ = 0;  // when that was, 0 once a key was meant for another window
+  gint64 zuletzt_ = 0;      // when a key was pressed, in any window
+  guint letzte_ = 0;
+  bool gehalten_ = false;  // … and not let go of since
+};
+Tastenrest tastenrest;
 
 class Reihenfolge {
 public:
@@ -121,7 +126,11 @@ public:
     g_signal_connect_swapped(seite, "load-changed",
                              G_CALLBACK(+[](Reihenfolge* hier, WebKitLoadEvent was) { hier->laedt(was); }),
                              this);
-    g_signal_connect_swapped(seite, "map", G_CALLBACK(+[](Reihenfolge* hier) { hier->nachreichen(); }), this);
+    g_signal_connect_swapped(seite, "map", G_CALLBACK(+[](Reihenfolge* hier) {
+                               hier->gezeigt_ = g_get_monotonic_time();
+                               hier->nachreichen();
+                             }),
+                             this);
     alle_.insert(this);
   }
   ~Reihenfolge() {
@@ -169,7 +178,8 @@ public:
     // What its page had no use for WebKit gives to the window around it, perhaps when others have followed.
     if (art == Art::anderes || std::ranges::count(gegebene_, ereignis, &Ereignis::get)) return false;
     if (!reicht_nach_) {
-      if (klingt_nach(ereignis)) return true;
+      if (art == Art::taste ? tastenrest.gehoert_dazu(ereignis) : war_fuer_anderes(ereignis)) return true;
+      if (zittert(ereignis)) return true;
       if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
       // A click isn't meant for what will stand there.
       if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
@@ -190,6 +200,28 @@ public:
 
 private:
   bool bereit() const { return !laedt_ && !hebt_auf_; }
+
+  // WebKit would take a click for dragging after three pixels.
+  bool zittert(GdkEvent* ereignis) {
+    const GdkEventType was = gdk_event_get_event_type(ereignis);
+    if (was == GDK_BUTTON_PRESS)
+      gedrueckt_.reset(gdk_event_ref(ereignis));
+    else if (was == GDK_BUTTON_RELEASE)
+      gedrueckt_ = nullptr;
+    if (was != GDK_MOTION_NOTIFY || !gedrueckt_) return false;
+    if (selbe_stelle(gedrueckt_.get(), ereignis)) return true;
+    gedrueckt_ = nullptr;  // from now on each step counts
+    return false;
+  }
+  // Nobody can have seen yet what lies under the mouse now.
+  bool war_fuer_anderes(GdkEvent* ereignis) {
+    if (gdk_event_get_event_type(ereignis) != GDK_BUTTON_PRESS) return false;
+    const gint64 jetzt = g_get_monotonic_time();
+    const gint64 davor = std::exchange(geklickt_, jetzt);
+    if (jetzt - gezeigt_ < nachklang || (klickort_ != this && jetzt - davor < nachklang)) return true;
+    klickort_ = this;
+    return false;
+  }
 
   // Clicks the page takes in one go.
   bool hat_zeit_fuer(Art art) const {
@@ -338,6 +370,10 @@ private:
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
+  Ereignis gedrueckt_;                 // a button, while the hand hasn't moved since
+  gint64 gezeigt_ = 0;                 // when it came to the screen
+  static inline gint64 geklickt_ = 0;  // when and where somebody did last, in any window
+  static inline const Reihenfolge* klickort_ = nullptr;
 };
 
 }  // namespace
@@ -373,7 +409,7 @@ void tastatur_ist_hier(WebKitWebView* ansicht) {
   Reihenfolge::von(ansicht)->ankommen();
 }
 void tastatur_geht() {
-  geschlossen = g_get_monotonic_time();
+  tastenrest.geschlossen();
 }
 
 }  // namespace fenster
