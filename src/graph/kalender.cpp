@@ -64,12 +64,15 @@ Json gaeste_wie_in(const CalendarEvent& termin, std::initializer_list<const Json
 // The id of the calendar marked as the default one, else of the first; none when there is no calendar.
 Result<std::optional<std::string>> GraphBackend::standardkalender() const {
   std::optional<std::string> erster;
+  bool alle_lesbar = true;  // else the default one may be among the others
   for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/calendars?$top=100"))) {
     const std::string* id = json["id"].text();
+    alle_lesbar &= id != nullptr;
     if (!id) continue;
     if (json["isDefaultCalendar"].boolean().value_or(false)) return *id;
     if (!erster) erster = *id;
   }
+  if (!alle_lesbar) return std::unexpected(Error::protocol("Kalender ohne Kennung"));
   return erster;
 }
 

@@ -45,7 +45,10 @@ std::string GraphBackend::notizpfad(const ItemId& note) const {
 Result<Liste<Note>> GraphBackend::notes() {
   Liste<Note> notizen;
   for (const Json& json : TRY(zugang_.alle_seiten(notizpfad() + notizfelder + "&$top=100")))
-    if (auto notiz = notiz_aus_json(json, konto_)) notizen.push_back(std::move(*notiz));
+    if (auto notiz = notiz_aus_json(json, konto_))
+      notizen.push_back(std::move(*notiz));
+    else
+      TRY(notizen.auslassen("", Error::protocol("Notiz ohne Kennung; der Abruf ist unvollständig")));
   return notizen;
 }
 
