@@ -73,6 +73,7 @@ test("mail in the inbox can be reported while the filter is connected", async ()
   await seite.keyboard.press("Control+,");
   await knopf("Spamfilter").click();
   await knopf("Trennen").click();
+  await seite.getByRole("dialog").getByRole("button", { name: "Trennen" }).click();
   await seite.getByLabel("Serveradresse").waitFor();
   await seite.keyboard.press("Control+1");
   await post.click({ button: "right" });

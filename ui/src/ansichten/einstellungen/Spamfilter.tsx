@@ -2,6 +2,7 @@ import { useState, type ReactNode } from "react";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { frage } from "../../teile/Dialog";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { melde, meldeFehler } from "../../teile/Meldungen";
@@ -31,6 +32,9 @@ export function Spamfilter() {
   const verbunden = useSpeicher(spamfilter);
   const liste = useLaden(`spamfilter ${seite}`, () => ladeSeite("liste", { seite }));
   const trenne = async () => {
+    const titel = "Vom Spamfilter trennen?";
+    const text = "Zum Verbinden brauchst du dann wieder seine Adresse und die Anmeldung im Browser.";
+    if ((await frage({ titel, text, ja: "Trennen", gefahr: true })) !== "ja") return;
     try {
       await rufe("trennen");
       merkeSpamfilter("");
