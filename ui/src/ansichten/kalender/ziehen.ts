@@ -185,7 +185,8 @@ export function useZiehen({
     };
     const lasse = () => {
       const fertig = jetzt;
-      if (zieht) schluckeKlick();
+      // Who lets go of it where it was has clicked on it.
+      if (zieht && !(termin && gleich(jetzt, termin))) schluckeKlick();
       hoereAuf();
       if (!fertig) return;
       const { termin: gezogener, ...zeiten } = fertig;

@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { gesehen } from "../../grund/gesehen";
 import { alsEintrag } from "../../grund/namen";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
@@ -85,6 +86,14 @@ export function Empfaengerfeld({
   // The last ones: there one writes on.
   const verborgen = Math.max(0, wert.fest.length - gezeigt);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
+  const oben = vorschlaege[0]?.email;
+  const gezeigter = useRef({ oben, seit: 0 });
+  useEffect(() => void (gezeigter.current = { oben, seit: performance.now() }), [oben]);
+  /** Whoever types on without a look means the name that stands first only when no other fits. */
+  const gemeint = (um: number) =>
+    vorschlaege.length === 1 ||
+    stelle > 0 ||
+    (gezeigter.current.oben === oben && gesehen(gezeigter.current.seit, um));
 
   const tippe = (text: string, e: Event) => {
     setOffen(true);
@@ -129,7 +138,9 @@ export function Empfaengerfeld({
     } else if (e.key === "Enter" || (e.key === "Tab" && !e.shiftKey)) {
       // Enter takes a name or does nothing: the form around it would go out. Tab goes on to the next field.
       if (e.key === "Enter") e.preventDefault();
-      if (wert.text.trim()) nimm(gewaehlt ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
+      const geraten = gewaehlt && !gemeint(e.timeStamp);
+      if (geraten && e.key === "Enter") return;
+      if (wert.text.trim()) nimm(gewaehlt && !geraten ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
     } else if (e.key === "Backspace" && !e.repeat && !wert.text && wert.fest.length) {
       entferne(wert.fest.length - 1); // a key that is held down clears the word only
     }
