@@ -5,8 +5,10 @@ import { schreibt, tastenname } from "./tasten";
 
 /** So soon after a press the same one in the same place means the same, in milliseconds. */
 const EINE_ABSICHT = 400;
-/** Who types where nothing takes it corrects that there, too, and takes so long at most to see that it is wrong. */
-const KORREKTUR = 2000;
+/** Who types where nothing takes it looks up after so long at most. */
+const BLIND = 2000;
+/** In a text they belong to it. Elsewhere they file, tick off, open and delete. */
+const TEXTTASTE = /^(Backspace|Delete|Enter| )$/;
 /** No hand is quite still. */
 const ZITTERN = 6;
 
@@ -29,9 +31,6 @@ interface Druck {
 let letzter: Druck | null = null;
 let nochmal = false;
 let verschluckt = false;
-/** When something was typed that nothing takes, or corrected there. */
-let insLeere = -Infinity;
-
 function druckVon(e: MouseEvent | KeyboardEvent): Druck {
   const ziel = e.target as Element;
   const [taste, x, y] = e instanceof KeyboardEvent ? [tastenname(e), 0, 0] : ["", e.clientX, e.clientY];
@@ -84,8 +83,32 @@ function maus(e: MouseEvent): void {
     setTimeout(() => e.target?.dispatchEvent(new MouseEvent("dblclick", e)));
 }
 
+/** Whoever types where nothing takes it means a text elsewhere, and so do the keys in between that belong to a text. */
+function hueteTippen(): void {
+  let zuletzt = -Infinity;
+  const getippt = (e: KeyboardEvent) => e.isTrusted && !e.ctrlKey && !e.altKey && !schreibt(e.target);
+  addEventListener(
+    "keydown",
+    (e) => {
+      if (!getippt(e) || !(e.key.length === 1 || TEXTTASTE.test(e.key) || e.key === "Shift"))
+        zuletzt = -Infinity;
+      else if (TEXTTASTE.test(e.key) && e.timeStamp - zuletzt < BLIND) {
+        zuletzt = e.timeStamp;
+        halteAuf(e);
+      }
+    },
+    true,
+  );
+  // Once everybody could take the letter.
+  addEventListener("keydown", (e) => {
+    if (getippt(e) && /^\S$/u.test(e.key) && !e.defaultPrevented) zuletzt = e.timeStamp;
+  });
+  addEventListener("pointerdown", () => (zuletzt = -Infinity), true);
+}
+
 /** Comes before all listeners that do something. */
 export function hueteDruck(): void {
+  hueteTippen();
   for (const art of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"] as const)
     addEventListener(art, maus, true);
   addEventListener(
@@ -95,11 +118,6 @@ export function hueteDruck(): void {
       if (e.key === "Enter" || e.key === " ") {
         if (gehtInsLeere(e)) halteAuf(e);
       } else if (e.key.length === 1) letzter = null; // who types between two presses means both
-      const tippt = e.key.length === 1 && !e.ctrlKey && !e.altKey;
-      const korrigiert = e.key === "Backspace" && e.timeStamp - insLeere < KORREKTUR;
-      if (schreibt(e.target)) insLeere = -Infinity;
-      else if (tippt || korrigiert) insLeere = e.timeStamp;
-      if (korrigiert && !schreibt(e.target)) halteAuf(e);
     },
     true,
   );
