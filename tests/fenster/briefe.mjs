@@ -209,10 +209,14 @@ const STILREGELN = {
   ],
 };
 
+/** Columns that stand side by side as long as there is no blank between them. */
+const SPALTEN = `<div style="width:600px;font:14px Arial">${["Menge", "Preis"].map((t) => `<div style="display:inline-block;width:50%">${t}</div>`).join("")}</div>`;
+
 /** Each with its name, `html` or `text`, and perhaps the lines that are `gelesen`. */
 export const BRIEFE = [
   ...Object.entries(SCHLICHT).map(([name, text]) => ({ name, text })),
   { name: "Stilregeln", ...STILREGELN },
+  { name: "Spalten", html: SPALTEN },
   ...Object.entries(WEISEN).flatMap(([weise, eigenes]) =>
     Object.entries(INHALTE).map(([inhalt, schreibe]) => {
       const w = { ...HTML, ...eigenes };

@@ -15,7 +15,7 @@ const ANDERS = 0.02;
 
 const wahl = process.env.BRIEFE ?? "";
 /** Without a choice each way of writing comes, and all that is said. */
-const kurze = (_, i) => i < 4 || i % 11 === 4;
+const kurze = (_, i) => i < 5 || i % 11 === 5;
 const briefe = BRIEFE.filter(
   wahl === "alle" ? () => true : wahl ? ({ name }) => name.startsWith(wahl) : kurze,
 );

@@ -74,5 +74,5 @@ export async function starteVergleich() {
 export function zitatIn(mime) {
   const teile = mime.replaceAll("\r", "").split(/\n--grenze[^\n]*\n/);
   const html = teile.find((t) => t.startsWith("Content-Type: text/html;")).replace(/^[^]*?\n\n/, "");
-  return /<blockquote data-qd-zitat[^>]*>([^]*)<\/blockquote>/.exec(html)?.[1] ?? "";
+  return /<blockquote data-qd-zitat[^>]*>([^]*)<\/blockquote\s*>/.exec(html)?.[1] ?? "";
 }

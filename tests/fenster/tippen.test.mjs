@@ -67,7 +67,7 @@ test("an answer is saved, written on, saved and sent, with nothing in the quotat
   assert.match(html, /Montag(<\/[^>]+>|\s)*<ul>.*frueh um acht/s);
   assert.match(
     html,
-    /ihr\? Am Montag\..*<\/blockquote>\s*<p[^>]*>Um acht\.<\/p>\s*<blockquote[^>]*><p>Wer bringt/s,
+    /ihr\? Am Montag\..*<\/blockquote\s*>\s*<p[^>]*>Um acht\.<\/p\s*>\s*<blockquote[^>]*><p>Wer bringt/s,
   );
   await bis(async () => (await da()) === 0, "the draft is gone");
 });

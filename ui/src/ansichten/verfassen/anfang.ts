@@ -83,7 +83,7 @@ const GRUSS =
 /** A prepared text may end with a greeting of its own, and with the name below it. */
 export function endetMitGruss(html: string): boolean {
   const zeilen = html
-    .replace(/<br[^>]*>|<\/(?:p|div|li)>/gi, "\n")
+    .replace(/<br[^>]*>|<\/(?:p|div|li)\s*>/gi, "\n")
     .replace(/<[^>]*>/g, "")
     .split("\n")
     .map((zeile) => zeile.trim())

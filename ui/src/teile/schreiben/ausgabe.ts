@@ -17,8 +17,8 @@ export function mailtext(editor: Editor): string {
   const huelle = dok.createElement("div");
   huelle.setAttribute("style", GRUND);
   huelle.append(...dok.body.childNodes);
-  // Some servers break lines of more than a thousand characters, wherever that is.
-  return huelle.outerHTML.replace(/<\/(p|div|li|tr|td|blockquote|h\d)>/g, "$&\n");
+  // Some servers break lines of more than a thousand characters, wherever that is. Here it is no blank between columns.
+  return huelle.outerHTML.replace(/<\/(p|div|li|tr|td|blockquote|h\d)>/g, "</$1\n>");
 }
 
 /** A piece of text that will stand in messages. */

@@ -16,8 +16,8 @@ const geoeffnet = (html: string) =>
 /** What comes out of a draft that is opened and saved. */
 const gespeichert = (html: string) =>
   mailtext(geoeffnet(html))
-    .replace(/^<div[^>]*>|<\/div>\n?$/g, "")
-    .replaceAll("\n", "");
+    .replaceAll("\n", "")
+    .replace(/^<div[^>]*>|<\/div>$/g, "");
 
 it("a draft of this program is the same after it was opened and saved", () => {
   const brief =
