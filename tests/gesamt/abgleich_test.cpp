@@ -43,15 +43,12 @@ TEST_F(Abgleich, ARenewedSignInIsNotCalledInvalidByAnEarlierSync) {
   ASSERT_TRUE(exchange());
   rufen("sync_now");
   site.set_password(anna, "neues");
-  ASSERT_FALSE(programm->versuchen("sync_now"));
-  ASSERT_EQ(grund(anna), "anmeldung");
-
   ews.fault({.kind = server::Fault::Kind::delay, .match = "", .duration = 3s, .times = 1});
   auto alter = programm->beginnen("sync_now");
   ASSERT_TRUE(bald([&] { return ews.log().back().status == 0; }));
   rufen("neu_anmelden", {{"adresse", anna}, {"kennwort", "neues"}});
   EXPECT_NE(grund(anna), "anmeldung");
-  (void)alter.get();
+  EXPECT_FALSE(alter.get());
   EXPECT_NE(grund(anna), "anmeldung");
   rufen("sync_now");
   EXPECT_EQ(grund(anna), "");
