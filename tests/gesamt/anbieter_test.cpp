@@ -252,8 +252,15 @@ TEST_P(Anbieter, WhatWasOrderedForAnEntryIsDoneInItsOrderAlsoAfterAKill) {
     verschoben.set("endeMs", beginn + (viertel + 4) * viertelstunde);
     return verschoben;
   };
+  // On the disk, where an order that waits for another one is a moment after it was given.
   const auto bestellt = [&](size_t anzahl) {
-    return bald([&] { return rufen("angefangenes", {{"anfang", "bestellung/"}}).size() == anzahl; });
+    return bald([&] {
+      size_t da = 0;
+      for (const auto& datei : std::filesystem::directory_iterator(daten / "TAMREK" / "angefangen"))
+        da += datei.path().extension() == ".json" &&
+              base::datei_lesen(datei.path()).value_or("").contains("bestellung/");
+      return da == anzahl;
+    });
   };
   const auto weiter = [&] {
     programm->abbrechen();
