@@ -290,8 +290,8 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
     std::vector<Message> nachrichten;
     std::vector<std::vector<Bild>> bilder;
     for (const Posten& posten : gelesen.posten) {
-      // One damaged mail must not stop the folder. Asked for alone, it must not look like one that is gone.
-      if (posten.fehler && ids.size() == 1) return std::unexpected(*posten.fehler);
+      // It must not look like one that is gone. The caller asks for the others without it.
+      if (posten.fehler) return std::unexpected(*posten.fehler);
       if (!posten.element || !ist_mail(posten.element->name())) continue;
       Message& m = nachrichten.emplace_back();
       m.id = posten.id;

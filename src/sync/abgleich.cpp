@@ -67,7 +67,7 @@ Result<Lieferung> liefern(Backend& backend, const std::vector<ItemId>& ids, size
 struct Seite {
   ChangeBatch batch;
   std::unordered_map<ItemId, Item> geholt{};  // what the page named without content
-  std::vector<ItemId> verweigert{};           // … and the provider failed to deliver
+  std::set<ItemId> ausgeblieben{};            // … and the provider hasn't delivered
 };
 
 Result<Seite> seite_holen(Backend& backend, const CollectionId& collection, const SyncRequest& request) {
@@ -77,9 +77,12 @@ Result<Seite> seite_holen(Backend& backend, const CollectionId& collection, cons
     if (change.art == Change::Art::upsert && !change.item) ohne_inhalt.push_back(change.id);
   if (ohne_inhalt.empty()) return seite;
   Lieferung lieferung = TRY(liefern(backend, ohne_inhalt, max_verweigert));
-  seite.verweigert = std::move(lieferung.verweigert);
+  seite.ausgeblieben.insert(ohne_inhalt.begin(), ohne_inhalt.end());
   for (Item& item : lieferung.da)
-    if (auto id = item_id(item)) seite.geholt.try_emplace(std::move(*id), std::move(item));
+    if (auto id = item_id(item)) {
+      seite.ausgeblieben.erase(*id);
+      seite.geholt.try_emplace(std::move(*id), std::move(item));
+    }
   return seite;
 }
 
@@ -152,7 +155,7 @@ private:
         const size_t ab = fertig;
         fertig = TRY(tamrek_store::einige(
             store_, ab, alle, [&](size_t i) { return uebernehmen(seite, seite.batch.changes[i], offene); }));
-        if (fertig == alle) return abschliessen(seite.batch, seite.verweigert, vorab);
+        if (fertig == alle) return abschliessen(seite.batch, seite.ausgeblieben, vorab);
         auto ungenannte = TRY(mitgebrachte_.lesen());
         for (size_t i = ab; i < fertig; ++i)
           if (const Change& change = seite.batch.changes[i];
@@ -190,10 +193,7 @@ private:
   StoreResult<void> uebernehmen(Seite& seite, Change& change, const OffeneAenderungen& offene) {
     ungenannte_.erase(change.id);
     const auto fund = seite.geholt.find(change.id);
-    // What a page names as changed may be gone when it is asked for, and isn't always named once more.
-    const bool inzwischen_weg =
-        !change.item && fund == seite.geholt.end() && std::ranges::count(seite.verweigert, change.id) == 0;
-    if (change.art == Change::Art::remove || inzwischen_weg) {
+    if (change.art == Change::Art::remove) {
       // Where ids survive a move, the folder that it came to may have brought it already.
       if (const auto hier = TRY(koepfe(store_, engine_.account, {change.id}));
           !hier.empty() && hier.front().folder != collection_)
@@ -209,7 +209,7 @@ private:
     return {};
   }
 
-  StoreResult<void> abschliessen(const ChangeBatch& batch, const std::vector<ItemId>& verweigert,
+  StoreResult<void> abschliessen(const ChangeBatch& batch, const std::set<ItemId>& ausgeblieben,
                                  const std::set<ItemId>& vorab) {
     if (batch.reset) TRY(baseline_beginnen(store_, engine_.account, collection_));
     std::vector<ItemId> genannt;
@@ -224,7 +224,7 @@ private:
     }
     // A listing from scratch names them all again.
     auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlende_.lesen());
-    fehlende.insert(verweigert.begin(), verweigert.end());
+    fehlende.insert(ausgeblieben.begin(), ausgeblieben.end());
     fehlende.merge(verfruehte_);
     verfruehte_.clear();
     TRY(fehlende_.schreiben(fehlende));
@@ -259,8 +259,8 @@ private:
     return {};
   }
 
-  // Asks again for what could not be delivered, and for rows that hold nothing but an id because only a
-  // reference was known. What is gone by now may never be named as deleted.
+  // Asks again for what didn't come, and for rows that hold nothing but an id because only a reference was
+  // known. What isn't there this time either is gone, and may never be named as deleted.
   Result<void> nachholen() {
     const auto fehlende = TRY(fehlende_.lesen());
     report_.fehlen = fehlende.size();
@@ -277,7 +277,8 @@ private:
     std::set<ItemId> weg(ids.begin(), ids.end());
     for (const ItemId& id : verweigert) weg.erase(id);
     std::set<ItemId> weiterhin = fehlende;
-    for (const ItemId& id : weg) weiterhin.erase(id);
+    for (const ItemId& id : weg)
+      if (weiterhin.erase(id)) engine_.absprache->geliefert(id);
     for (size_t i = 0; i < items.size();)
       TRY(store_.gebuendelt([&]() -> StoreResult<void> {
         const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
@@ -294,6 +295,7 @@ private:
       TRY(entfernen(id));
       ungenannte_.erase(id);
     }
+    report_.deleted += weg.size();
     report_.reported_ids.insert(report_.reported_ids.end(), weg.begin(), weg.end());
     report_.fehlen = weiterhin.size();
     weiterhin.merge(verfruehte_);

@@ -63,7 +63,7 @@ public:
   // Whether to ask again for a message that the provider fails to deliver: more and more rarely, since it may
   // cost a time-out or hundreds of megabytes each time.
   bool nochmal_fragen(const tamrek_core::ItemId& id);
-  void geliefert(const tamrek_core::ItemId& id);  // it does so again
+  void geliefert(const tamrek_core::ItemId& id);  // that is over
 
   std::mutex abgleich;  // held while this mailbox is synced
   std::mutex versand;   // held while the outbox goes to the provider

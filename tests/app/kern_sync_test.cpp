@@ -195,6 +195,42 @@ TYPED_TEST(KernSync, AFailureCostsItselfOnly) {
   EXPECT_EQ(anzahl(), 32u);
 }
 
+// What it can't hand out for a while isn't gone: neither the one that was here before, nor a new one.
+TYPED_TEST(KernSync, MailThatTheServerRefusesForAWhileIsNotLost) {
+  const std::string bekannt = this->brief(this->jetzt, "Bekannt"),
+                    anderer = this->brief(this->jetzt, "Anderer");
+  OK(sync_now(this->api, this->jetzt));
+  const auto betreffe = [&] {
+    std::set<std::string> alle;
+    for (const auto& zeile : OK(tamrek_store::mailliste(this->api.store(), anna))) alle.insert(zeile.subject);
+    return alle;
+  };
+  std::set<std::string> erwartet{"Anderer", "Bekannt"};
+  for (const char* code : {"ErrorCorruptData", "ErrorContentConversionFailed", "ErrorMessageSizeExceeded",
+                           "ErrorInternalServerError"}) {
+    SCOPED_TRACE(code);
+    const std::string neu = this->brief(this->jetzt, code);
+    for (const std::string& id : {bekannt, neu})
+      this->box.change(id, [&](server::Item& item) {
+        item.damaged = true;
+        item.refusal = code;
+      });
+    this->box.rename(anderer, "Anderer");
+    const SyncResultDto ergebnis = OK(sync_now(this->api, this->jetzt));
+    EXPECT_THAT(ergebnis.teilFehler.value_or(TeilfehlerDto()).klage.text,
+                HasSubstr("Einzelne Nachrichten in "));
+    EXPECT_EQ(ergebnis.deleted, 0u);
+    EXPECT_EQ(betreffe(), erwartet);
+    {
+      const auto sperre = this->site.lock();  // nobody changes them, so no listing names them again
+      for (const std::string& id : {bekannt, neu}) this->box.item(id)->damaged = false;
+    }
+    EXPECT_FALSE(OK(sync_now(this->api, this->jetzt)).teilFehler);
+    erwartet.insert(code);
+    EXPECT_EQ(betreffe(), erwartet);
+  }
+}
+
 // A double boot, an empty battery, a journey.
 TYPED_TEST(KernSync, AWrongClockCostsNoMail) {
   constexpr int64_t tag = 86'400'000;

@@ -125,7 +125,7 @@ TEST(Stoerungen, AnUnreadableMessageHasNotDisappeared) {
   ex.anna.change(schaden, [](server::Item& item) { item.damaged = true; });
   const auto postfach = ex.postfach();
   EXPECT_FALSE(postfach->fetch({schaden}));
-  EXPECT_EQ(OK(postfach->fetch({schaden, heil})).size(), 1u);
+  EXPECT_FALSE(postfach->fetch({schaden, heil}));
 }
 
 // Callers decide by these errors: three NotFound in a row cost a shared mailbox its local copy.
@@ -238,9 +238,8 @@ TEST(Stoerungen, AnExpiredStateBeginsAfresh) {
   EXPECT_EQ(neubeginne, 2);
 }
 
-// One damaged item takes nothing else with it, but a server that can read none of them is no reason to skip
-// them all for good.
-TEST(Stoerungen, ADamagedEntryCostsItself) {
+// Whoever asks can find out which one it is, and nobody takes it for gone.
+TEST(Stoerungen, OneDamagedMessageFailsTheRequest) {
   Exchange ex;
   std::vector<ItemId> ids;
   for (int i = 0; i < 100; ++i)
@@ -248,12 +247,11 @@ TEST(Stoerungen, ADamagedEntryCostsItself) {
   ex.anna.change(ids[42], [](server::Item& item) { item.damaged = true; });
   const auto postfach = ex.postfach();
   std::optional<std::string> stand;
-  const std::set<ItemId> gelistet = abgleichen(*postfach, ex.ordner("inbox"), stand);
+  std::set<ItemId> gelistet = abgleichen(*postfach, ex.ordner("inbox"), stand);
   EXPECT_EQ(gelistet.size(), 100u);
-  EXPECT_EQ(OK(postfach->fetch({gelistet.begin(), gelistet.end()})).size(), 99u);
-
-  for (const ItemId& id : ids) ex.anna.change(id, [](server::Item& item) { item.damaged = true; });
   EXPECT_FALSE(postfach->fetch({gelistet.begin(), gelistet.end()}));
+  EXPECT_EQ(std::erase_if(gelistet, [&](const ItemId& id) { return !postfach->fetch({id}); }), 1u);
+  EXPECT_EQ(OK(postfach->fetch({gelistet.begin(), gelistet.end()})).size(), 99u);
 }
 
 // Watcher, sync and user work on one object at the same time, and the outbox may be flushed twice.

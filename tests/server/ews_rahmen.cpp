@@ -125,7 +125,7 @@ Found find(Call& call, const pugi::xml_node& id) {
     throw Refusal{"ErrorAccessDenied", "Access is denied. Check credentials and try again."};
   Item* item = box->item(key->id);
   if (!item) throw Refusal{"ErrorItemNotFound", "The specified object was not found in the store."};
-  if (item->damaged) throw Refusal{"ErrorCorruptData", "Corrupt data."};
+  if (item->damaged) throw Refusal{item->refusal, "Corrupt data."};
   if (kind == "t:RecurringMasterItemId") {
     if (key->type != 'O')
       throw Refusal{"ErrorCalendarOccurrenceIsNotPartOfSeries", "The id is not that of an occurrence."};

@@ -113,7 +113,8 @@ struct Item {
   std::shared_ptr<const Content> content;      // none: made from `seed` when asked for
   uint64_t seed = 0;
   std::variant<Mail, Event, Contact, Task, Note> data;
-  bool damaged = false;  // cannot be read by anybody
+  bool damaged = false;                      // cannot be read by anybody
+  const char* refusal = "ErrorCorruptData";  // what Exchange says then
 
   // Positions in the mailbox's history: when it came into this folder, when anything and when anything but
   // the read flag changed last.

@@ -54,12 +54,13 @@ struct Anbieter : Backend {
       if (kaputt.contains(id)) return std::unexpected(Error::server(500, "ErrorInternalServerError"));
     std::vector<Item> items;
     for (auto id = ids.rbegin(); id != ids.rend(); ++id)  // the order is free
-      if (const auto m = vorhanden.find(*id); m != vorhanden.end()) items.push_back(m->second);
+      if (const auto m = vorhanden.find(*id); m != vorhanden.end() && !verleugnet.erase(*id))
+        items.push_back(m->second);
     return items;
   }
   std::vector<ChangeBatch> seiten;
   std::map<ItemId, Message> vorhanden;
-  std::set<ItemId> kaputt;
+  std::set<ItemId> kaputt, verleugnet;  // … and said once not to be there
   std::vector<std::string> zeichen;
   bool stoerung = false, endlos = false;
 };
@@ -115,6 +116,24 @@ TEST_F(Abgleichen, AChangedMessageThatIsNoLongerThereIsGone) {
   anbieter->vorhanden.erase("1");
   ASSERT_TRUE(abgleichen());
   EXPECT_THAT(ids(), ElementsAre("2"));
+}
+
+// Some services say for a moment that they don't know a message that they have just named.
+TEST_F(Abgleichen, AMessageThatIsDeniedOnceIsNotGone) {
+  anbieter->vorhanden["1"] = mail("1");
+  anbieter->seiten = {{.changes = {neu("1")}, .state = "a", .reset = true}};
+  ASSERT_TRUE(abgleichen());
+  for (const char* id : {"1", "2"}) {
+    anbieter->vorhanden[id] = mail(id);
+    anbieter->vorhanden[id].subject = "Neu";
+    anbieter->verleugnet.insert(id);
+  }
+  anbieter->seiten = {{.changes = {neu("1"), neu("2")}, .state = "b"}};
+  const auto report = abgleichen();
+  ASSERT_TRUE(report);
+  EXPECT_EQ(report->deleted, 0u);
+  EXPECT_EQ(report->fehlen, 0u);
+  for (const char* id : {"1", "2"}) EXPECT_EQ((*message_row(engine.store, anna, id))->subject, "Neu");
 }
 
 TEST_F(Abgleichen, AutomaticMessagesGetNoVector) {
