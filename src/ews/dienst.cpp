@@ -197,8 +197,8 @@ Result<std::reference_wrapper<const xml::Element>> Posten::gebraucht(std::string
   return std::unexpected(fehler ? *fehler : Error::not_found(std::string(kontext) + ": ErrorItemNotFound"));
 }
 
-Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> ids,
-                              const xml::Stueck& form) const {
+Result<Stapel> Dienst::lesen(std::string_view kontext, std::span<const ItemId> ids,
+                             const xml::Stueck& form) const {
   xml::Stueck kennungen;
   for (const ItemId& id : ids) kennungen += kennung(id);
   Ergebnis ergebnis =
@@ -206,7 +206,6 @@ Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> 
                  ids.size()));
 
   Stapel stapel{std::move(ergebnis.baum), {}};
-  size_t unlesbar = 0;
   for (size_t i = 0; i < ids.size(); ++i) {
     Meldung& meldung = ergebnis.meldungen[i];
     Posten& posten = stapel.posten.emplace_back(ids[i]);
@@ -221,12 +220,34 @@ Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> 
     }
     Error error = std::move(*meldung.fehler);
     if (error.kind() == ErrorKind::NotFound) continue;
-    if (error.kind() != ErrorKind::Server || error.status() != 400) return std::unexpected(std::move(error));
+    if (error.unbeantwortet()) return std::unexpected(std::move(error));
     posten.fehler = std::move(error);
+  }
+  return stapel;
+}
+
+Result<Stapel> Dienst::posten(std::string_view kontext, std::span<const ItemId> ids,
+                              const xml::Stueck& form) const {
+  Stapel stapel = TRY(lesen(kontext, ids, form));
+  size_t unlesbar = 0;
+  for (const Posten& posten : stapel.posten) {
+    if (!posten.fehler) continue;
+    if (posten.fehler->status() != 400) return std::unexpected(*posten.fehler);
     ++unlesbar;
   }
   if (unlesbar >= 2 && unlesbar == ids.size()) return std::unexpected(*stapel.posten.front().fehler);
   return stapel;
+}
+
+Result<void> Dienst::jeden(std::string_view kontext, std::span<const ItemId> ids, size_t groesse,
+                           const xml::Stueck& form,
+                           const std::function<Result<void>(const Posten&)>& tun) const {
+  return in_stapeln(ids, groesse, [&](std::span<const ItemId> teil) -> Result<void> {
+    const Stapel gelesen = TRY(lesen(kontext, teil, form));
+    for (const Posten& einer : gelesen.posten)
+      if (!einer.weg()) TRY(tun(einer));
+    return {};
+  });
 }
 
 Result<std::vector<Kennung>> Dienst::kennungen(std::string_view kontext, const xml::Stueck& ordner) const {
@@ -274,12 +295,7 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
   std::vector<ItemId> ids;
   for (Kennung& kennung : TRY(kennungen(kontext, ordner)))
     if (kennung.art == art) ids.push_back(std::move(kennung.id));
-  return in_stapeln(ids, groesse, [&](std::span<const ItemId> teil) -> Result<void> {
-    const Stapel gelesen = TRY(posten(kontext, teil, form));
-    for (const Posten& einer : gelesen.posten)
-      if (!einer.weg()) TRY(tun(einer));
-    return {};
-  });
+  return jeden(kontext, ids, groesse, form, tun);
 }
 
 Result<std::vector<Fundort>> Dienst::suchen(std::string_view kontext, const Feld& feld, std::string_view wert,

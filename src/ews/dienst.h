@@ -105,12 +105,16 @@ public:
   xml::Stueck bekannt(std::string_view name) const;
   xml::Stueck ordner(const FolderId& id, std::string_view sonst) const;
 
-  // One GetItem. When all of several items are unreadable, the trouble is the server's, and the call fails.
+  // One GetItem. When one item fails in a way that may pass, or all of several are unreadable, the call
+  // fails.
   Result<Stapel> posten(std::string_view kontext, std::span<const ItemId> ids, const xml::Stueck& form) const;
+  // For lists: gives each of these that is still there, readable or not, to `tun`.
+  Result<void> jeden(std::string_view kontext, std::span<const ItemId> ids, size_t groesse,
+                     const xml::Stueck& form, const std::function<Result<void>(const Posten&)>& tun) const;
   // All items of a folder, from a listing in which nothing can slip through between two pages.
   Result<std::vector<Kennung>> kennungen(std::string_view kontext, const xml::Stueck& ordner) const;
 
-  // Both together: gives every item of this element name that is still there, readable or not, to `tun`.
+  // Both together, for the items of this element name.
   Result<void> jedes(std::string_view kontext, const xml::Stueck& ordner, std::string_view art,
                      size_t groesse, const xml::Stueck& form,
                      const std::function<Result<void>(const Posten&)>& tun) const;
@@ -145,6 +149,9 @@ public:
                         const xml::Stueck& attribute = {}) const;
 
 private:
+  // One GetItem, in which each item that the server has looked at costs only itself.
+  Result<Stapel> lesen(std::string_view kontext, std::span<const ItemId> ids, const xml::Stueck& form) const;
+
   std::shared_ptr<Uebergang> uebergang_;
   std::string postfach_;
 };

@@ -201,7 +201,7 @@ Result<void> serien_ergaenzen(const Dienst& dienst, std::string_view kontext,
       const Meldung& meldung = ergebnis.meldungen[j];
       if (!meldung.fehler)
         hauptermine[fragen[i + j]->uid] = meldung.element->nachkomme("ItemId").attribut("Id");
-      else if (meldung.fehler->error.retry() || meldung.fehler->error.kind() == ErrorKind::Auth)
+      else if (meldung.fehler->error.unbeantwortet())
         return std::unexpected(meldung.fehler->error);
     }
   }
@@ -383,24 +383,16 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
   Terminliste liste;
   std::vector<Serienteil> serien;
   const xml::Stueck form = item_form(felder, "", {"calendar:Start", "calendar:End", "calendar:UID"});
-  TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
-    const Stapel gelesen = TRY(dienst_->posten(lesen_kontext, teil, form));
-    for (const Posten& posten : gelesen.posten) {
-      if (posten.fehler) {
-        liste.klagen.push_back(posten.fehler->text());
-        liste.unlesbare.push_back(posten.id);
-      }
-      if (!posten.element) continue;
-      auto termin = termin_lesen(*dienst_, zone, posten.id, *posten.element);
-      if (!termin) {
-        liste.klagen.push_back(std::move(termin).error());
-        liste.unlesbare.push_back(posten.id);
-        continue;
-      }
-      if (aus_serie(*posten.element))
-        serien.push_back({liste.termine.size(), uid(posten.id, *posten.element)});
-      liste.termine.push_back(std::move(*termin));
+  TRY(dienst_->jeden(lesen_kontext, ids, stapel, form, [&](const Posten& posten) -> Result<void> {
+    auto termin = posten.element ? termin_lesen(*dienst_, zone, posten.id, *posten.element)
+                                 : std::unexpected(posten.fehler->text());
+    if (!termin) {
+      liste.klagen.push_back(std::move(termin).error());
+      liste.unlesbare.push_back(posten.id);
+      return {};
     }
+    if (aus_serie(*posten.element)) serien.push_back({liste.termine.size(), uid(posten.id, *posten.element)});
+    liste.termine.push_back(std::move(*termin));
     return {};
   }));
   TRY(serien_ergaenzen(*dienst_, lesen_kontext, liste.termine, serien));

@@ -70,24 +70,43 @@ TYPED_TEST(KernAblage, ADamagedEntryCostsItself) {
   };
   const std::string kaputte = aufgabe("Kaputt"), andere = aufgabe("Alt"), weg = aufgabe("Weg"),
                     kaputter = kontakt("Kaputt"), fort = kontakt("Weg"), unlesbar = termin("Kaputt"),
-                    abgesagt = termin("Weg");
-  kontakt("Eva");
+                    abgesagt = termin("Weg"), eva = kontakt("Eva"), messe = termin("Messe");
   for (const std::string& id : {kaputte, kaputter, unlesbar})
     this->box.change(id, [](server::Item& item) { item.damaged = true; });
   this->box.change(andere, [](server::Item& item) { item.subject = "Neu"; });
   for (const std::string& id : {weg, fort, abgesagt}) this->box.remove(this->box.item(id)->id);
-  EXPECT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, testing::Not(IsEmpty()));
-  std::set<std::string> da;
-  for (const auto& jede : OK(aufgaben_lesen(this->api.store(), anna, 9))) da.insert(jede.title);
-  EXPECT_THAT(da, ElementsAre("Kaputt", "Neu"));
-  da.clear();
-  for (const auto& jeder : OK(kontakte_in(this->api.store(), anna, std::nullopt)))
-    da.insert(jeder.display_name);
-  EXPECT_THAT(da, ElementsAre("Eva", "Kaputt"));
-  da.clear();
-  for (const auto& jeder : OK(termine_zwischen(this->api.store(), anna, 0, INT64_MAX)))
-    da.insert(jeder.titel);
-  EXPECT_THAT(da, ElementsAre("Kaputt"));
+  const auto abgleichen = [&] {
+    const ZubehoerDto ergebnis = OK(postfach.sync_zubehoer(this->jetzt));
+    EXPECT_THAT(ergebnis.klagen, testing::Not(IsEmpty()));
+    EXPECT_TRUE(ergebnis.kalenderDa);
+  };
+  const auto titel = [](const auto& liste, auto titel) {
+    std::set<std::string> alle;
+    for (const auto& jeder : liste) alle.insert(jeder.*titel);
+    return alle;
+  };
+  const auto aufgaben = [&] {
+    return titel(OK(aufgaben_lesen(this->api.store(), anna, 9)), &tamrek_core::Task::title);
+  };
+  const auto kontakte = [&] {
+    return titel(OK(kontakte_in(this->api.store(), anna, std::nullopt)), &tamrek_core::Contact::display_name);
+  };
+  const auto termine = [&] { return titel(this->termine(), &tamrek_core::CalendarEvent::titel); };
+  abgleichen();
+  EXPECT_THAT(aufgaben(), ElementsAre("Kaputt", "Neu"));
+  EXPECT_THAT(kontakte(), ElementsAre("Eva", "Kaputt"));
+  EXPECT_THAT(termine(), ElementsAre("Kaputt", "Messe"));
+
+  // Exchange says this, too, about a single one.
+  for (const std::string& id : {kaputte, kaputter, unlesbar})
+    this->box.change(id, [](server::Item& item) { item.refusal = "ErrorInternalServerError"; });
+  this->box.rename(andere, "Neuer");
+  this->box.rename(eva, "Eva Berg");
+  this->box.rename(messe, "Messe in Ulm");
+  abgleichen();
+  EXPECT_THAT(aufgaben(), ElementsAre("Kaputt", "Neuer"));
+  EXPECT_THAT(kontakte(), ElementsAre("Eva Berg", "Kaputt"));
+  EXPECT_THAT(termine(), ElementsAre("Kaputt", "Messe in Ulm"));
 }
 
 TYPED_TEST(KernAblage, AnAddressBookThatCannotBeStoredKeepsItsContacts) {

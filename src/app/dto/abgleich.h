@@ -44,7 +44,7 @@ struct ZubehoerDto {
   uint64_t kontakte = 0, termine = 0, aufgaben = 0, notizen = 0;  // that are stored as the server has them
   uint64_t adressenVerworfen = 0;   // of contacts: unreadable ones and repetitions
   std::vector<base::Klage> klagen;  // one for each thing that failed
-  bool kalenderDa = false;          // nothing of that was about appointments
+  bool kalenderDa = false;          // the appointments, all but unreadable ones
   bool neues = false;               // something is stored otherwise than before
   bool verstummt = false;           // the server stopped answering; no page needs to know
   FIELDS(kontakte, termine, aufgaben, notizen, adressenVerworfen, klagen, kalenderDa, neues)

@@ -129,11 +129,15 @@ struct Zubehoerlauf {
     return true;
   }
 
-  // Names what couldn't be read.
+  // Names what couldn't be read. A server in trouble says the same about each of a thousand entries.
+  void beklagen(const char* art, const std::string& klage) {
+    base::Klage neue{std::string(art) + ": " + klage};
+    if (std::ranges::count(ergebnis.klagen, neue.text, &base::Klage::text) == 0)
+      ergebnis.klagen.push_back(std::move(neue));
+  }
   template <class T>
   void beklagen(const Liste<T>& liste) {
-    for (const auto& luecke : liste.luecken)
-      ergebnis.klagen.push_back({std::string(Ablage<T>::art) + ": " + luecke.klage});
+    for (const auto& luecke : liste.luecken) beklagen(Ablage<T>::art, luecke.klage);
   }
 
   void adressbuch_holen(const Sammelordner& ordner) {
@@ -158,13 +162,14 @@ struct Zubehoerlauf {
     for (const Sammelordner& jeder : *ordner) adressbuch_holen(jeder);
   }
 
-  void termine(int64_t now) {
+  // Whether they are here, all but those that can't be read.
+  bool termine(int64_t now) {
     const int64_t von = now - tamrek_store::termine_zurueck * tag_ms,
                   bis = now + tamrek_store::termine_voraus * tag_ms;
     const Abruf abruf(absprache);
     const auto vorher = termine_zwischen(store, konto, von, bis);
     const auto geholt = fragen([&] { return backend.events(von, bis); });
-    if (!gelungen(geholt, "Termine")) return;
+    if (!gelungen(geholt, "Termine")) return false;
     if (vorher) gelungen(termine_wiedererkennen(zugang, *vorher, geholt->termine), "Termine");
     // What is missing was cancelled, or was the first date of a series under the id of the series. An all-day
     // event may lie beside the window in the provider's time zone: hence the day's margin.
@@ -173,9 +178,10 @@ struct Zubehoerlauf {
           geholt->unlesbare, [&](const ItemId& jeder) { return jeder.empty() || jeder == termin.id; });
       return !unlesbar && termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms;
     };
-    if (uebernehmen(abruf, "Termine", vorher, geholt->termine, kaeme_vor))
-      geladen(abruf, tamrek_store::Eintragsart::termin, bis);
-    for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
+    const bool da = uebernehmen(abruf, "Termine", vorher, geholt->termine, kaeme_vor);
+    if (da) geladen(abruf, tamrek_store::Eintragsart::termin, bis);
+    for (const std::string& klage : geholt->klagen) beklagen("Termin", klage);
+    return da;
   }
 
   // Tasks or notes with their folders.
@@ -210,9 +216,7 @@ Result<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
       !lauf.gelungen(beendet, "Verschieben") && tamrek_sync::verstummt(*anbieter, beendet.error().grund()))
     lauf.stumm = Error::network("Der Server antwortet nicht.", beendet.error().grund());
   if (kann.contacts) lauf.kontakte();
-  const size_t klagen = lauf.ergebnis.klagen.size();
-  if (kann.calendar) lauf.termine(now);
-  lauf.ergebnis.kalenderDa = lauf.ergebnis.klagen.size() == klagen;
+  lauf.ergebnis.kalenderDa = !kann.calendar || lauf.termine(now);
   // What the provider doesn't keep is only here, and all of it.
   if (kann.tasks)
     lauf.ablage<Task>();
