@@ -128,7 +128,7 @@ test("Esc closes the suggestions and takes back a date, but doesn't leave the fo
   await formular.waitFor({ state: "detached" });
 });
 
-test("Enter among the guests takes a name or does nothing, and after Esc it goes back to the form", async () => {
+test("Enter among the guests takes a name or does nothing, and after Esc it answers nothing", async () => {
   const gesendet = async () => (await p.steuere("sent")).filter((m) => m.subject.includes("Halbfertig"));
   await druecke("Control+n");
   await formular.waitFor();
@@ -144,8 +144,12 @@ test("Enter among the guests takes a name or does nothing, and after Esc it goes
   await druecke("Enter");
   await druecke("Escape");
   await seite.getByRole("dialog", { name: "Termin speichern?" }).waitFor();
-  await bis(() => knopf("Weiter bearbeiten").hatFokus());
+  await bis(() => seite.getByRole("heading", { name: "Termin speichern?" }).hatFokus());
   await new Promise((weiter) => setTimeout(weiter, 600)); // nor is this one the rest of the one before
+  await druecke("Enter");
+  await new Promise((weiter) => setTimeout(weiter, 600));
+  assert.equal(await knopf("Weiter bearbeiten").count(), 1); // it answers nothing
+  await druecke("Tab");
   await druecke("Enter");
   await knopf("Weiter bearbeiten").waitFor({ state: "detached" });
   await feld("Ort").hatWert("Halle 3");

@@ -440,7 +440,7 @@ test("Control+Z gives back a recipient", async () => {
   await druecke(brief, "Escape", "Enter");
   await brief.getByText("„kurt“ ist keine E-Mail-Adresse.").waitFor();
   await bis(() => an.hatFokus(), "the recipients have the keys");
-  await druecke(brief, "Escape", "Tab", "Enter");
+  await druecke(brief, "Escape", "Tab", "Tab", "Enter");
 });
 
 test("who presses Escape by accident and types on loses no word", async () => {
@@ -503,7 +503,7 @@ test("who presses twice to send, or too long, doesn't answer the question that t
   await brief.keyboard.press("Enter", "Control+Enter");
   await steht();
   assert.ok(!(await p.steuere("sent")).some((m) => m.subject === ""));
-  await druecke(brief, "Tab", "Enter");
+  await druecke(brief, "Tab", "Tab", "Enter");
   await bis(async () => (await p.steuere("sent")).some((m) => m.subject === ""));
 });
 

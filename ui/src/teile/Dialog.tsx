@@ -20,6 +20,8 @@ interface DialogEigenschaften {
   onSenden?: () => void;
   /** Others get mail by that. Then Enter in a field is meant for the field, and only the button or Ctrl does it. */
   sendet?: boolean;
+  /** No button has the focus: a key that was meant for something else answers nothing. */
+  ruht?: boolean;
   /** Closes it for whoever types on: the words go where they would have gone without it. */
   onTippen?: () => void;
   children?: ReactNode;
@@ -66,6 +68,7 @@ export function Dialog({
   fuss,
   onSenden,
   sendet,
+  ruht,
   onTippen,
   children,
 }: DialogEigenschaften) {
@@ -80,7 +83,9 @@ export function Dialog({
           onSenden?.();
         }}
       >
-        <h2>{titel}</h2>
+        <h2 tabIndex={-1} data-fokus={ruht || undefined}>
+          {titel}
+        </h2>
         <div className="qd-dialog-inhalt">{children}</div>
         {fuss && (
           <div className="qd-dialog-fuss" onKeyDownCapture={blindes}>
@@ -114,8 +119,7 @@ const offene = speicher<{ frage: Frage; nummer: number; antworte: (a: Antwort) =
 let zaehler = 0;
 
 /**
- * Asks in a dialogue. Esc counts as "nein", so make that the harmless answer. It has the focus when the yes sends or
- * destroys something: a key that was meant for what was there before must not do that.
+ * Asks in a dialogue. Esc counts as "nein", so make that the harmless answer. Tab leads to it first, in each question.
  */
 export function frage(f: Frage): Promise<Antwort> {
   return new Promise((fertig) => {
@@ -148,17 +152,16 @@ function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort
       titel={f.titel}
       breite={knoepfe.length > 45 ? 580 : 440} // so that they stand in one row
       onSchliessen={() => antworte("nein")}
+      ruht={!harmlos}
       onTippen={f.beimSchreiben ? () => antworte("nein") : undefined}
       fuss={
         <div className="qd-dialog-antworten">
+          <Knopf onClick={() => antworte("nein")}>{nein}</Knopf>
           {f.sonst && (
             <Knopf className="qd-dialog-sonst" art="leise" onClick={() => antworte("sonst")}>
               {f.sonst}
             </Knopf>
           )}
-          <Knopf data-fokus={!harmlos || undefined} onClick={() => antworte("nein")}>
-            {nein}
-          </Knopf>
           <Knopf
             data-fokus={harmlos || undefined}
             art={f.gefahr ? "gefahr" : "haupt"}
