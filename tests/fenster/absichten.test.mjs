@@ -1,9 +1,12 @@
 // Once for one intention: whoever clicks twice where once would do, holds a key down or types faster than the program
 // answers. And the keys always have a place to go.
 import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
 import { before } from "node:test";
+import { promisify } from "node:util";
 import { bis, starteFenster, test } from "./fenster.mjs";
 
+const ausfuehren = promisify(execFile);
 const TAG = 86_400_000;
 /** Between the two halves of a click that is made twice: quick servers answer in that time. */
 const HAELFTEN = { pause: 350 };
@@ -271,4 +274,36 @@ test("a window that closes takes along what was begun in it", async () => {
   // Later the same keys mean what is there.
   await halbfertig.keyboard.press("Control+Enter");
   await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Halbfertig"));
+});
+
+test("the window that a double click opens stands in front of the one that was clicked", async () => {
+  await ansicht("E-Mail");
+  await zeile("Sommerfest").first().click();
+  await new Promise((weiter) => setTimeout(weiter, 700));
+  const antwort = await p.neuesFenster(() => knopf("Antworten").dblclick({ pause: 300 }));
+  const text = antwort.getByRole("textbox", { name: "Text der Nachricht" });
+  await bis(() => text.hatFokus());
+  await ausfuehren("xdotool", ["type", "Hallo"]);
+  await bis(async () => (await text.innerText()).startsWith("Hallo"));
+  assert.deepEqual(await offene(), []);
+});
+
+test("of several things that are taken out quickly each is the one that was meant", async () => {
+  await ansicht("Kalender");
+  await seite.keyboard.press("Control+n");
+  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
+  await formular.getByLabel("Teilnehmer").click();
+  await seite.keyboard.type("aaa1@x.de,bbb2@x.de,ccc3@x.de,ddd4@x.de,");
+  const gast = (name) => formular.locator(".qd-person", { hasText: name });
+  await gast("ddd4").waitFor();
+  const [erster, zweiter] = await Promise.all(
+    ["aaa1", "bbb2"].map((n) => gast(n).getByRole("button").stelle()),
+  );
+  await new Promise((weiter) => setTimeout(weiter, 800));
+  await seite.mouse.move(erster, "click", 1, "sleep", 0.35);
+  await seite.mouse.move(zweiter, "click", 1);
+  await bis(async () => (await formular.locator(".qd-person").count()) === 2);
+  assert.deepEqual([await gast("ccc3").count(), await gast("ddd4").count()], [1, 1]);
+  await seite.keyboard.press("Escape");
+  await knopf("Verwerfen").click();
 });

@@ -7,6 +7,7 @@ import {
   type MouseEvent,
   type ReactNode,
 } from "react";
+import { beiKlickDaneben } from "../grund/druck";
 import { useFokusrueckgabe } from "../grund/fokus";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { istTab } from "../grund/tasten";
@@ -84,13 +85,10 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
   useFokusrueckgabe(kasten);
   useEffect(() => {
     kasten.current?.querySelector("button")?.focus();
-    const daneben = (e: Event) => {
-      if (!kasten.current?.contains(e.target as Node)) schliesse();
-    };
-    addEventListener("pointerdown", daneben, true);
+    const fertig = beiKlickDaneben(kasten.current!, schliesse);
     addEventListener("blur", schliesse);
     return () => {
-      removeEventListener("pointerdown", daneben, true);
+      fertig();
       removeEventListener("blur", schliesse);
     };
   }, []);

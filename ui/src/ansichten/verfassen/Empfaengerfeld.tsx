@@ -175,6 +175,8 @@ export function Empfaengerfeld({
                     type="button"
                     tabIndex={-1}
                     aria-label={`${nameVon(eintrag)} entfernen`}
+                    // Without the cursor its empty line would go, and the button with it from under the mouse.
+                    onMouseDown={(e) => e.preventDefault()}
                     onClick={() => entferne(i)}
                   >
                     <i className="ph ph-x" aria-hidden="true" />
