@@ -134,6 +134,7 @@ public:
     alle_.insert(this);
   }
   ~Reihenfolge() {
+    g_clear_weak_pointer(&geoeffnet_);
     alle_.erase(this);
     g_signal_handlers_disconnect_by_data(seite_, this);
     behalten();
@@ -152,6 +153,7 @@ public:
     if (erbe == seite_) return;
     von(erbe)->behalten();
     g_set_weak_pointer(&erbe_, erbe);
+    g_set_weak_pointer(&geoeffnet_, erbe);
     for (auto& ereignis : std::exchange(wartend_, {})) nimm(ereignis.get());
   }
   // Where the keyboard is and the page takes keys, they stay.
@@ -204,14 +206,13 @@ private:
   // WebKit would take a click for dragging after three pixels.
   bool zittert(GdkEvent* ereignis) {
     const GdkEventType was = gdk_event_get_event_type(ereignis);
-    if (was == GDK_BUTTON_PRESS)
-      gedrueckt_.reset(gdk_event_ref(ereignis));
-    else if (was == GDK_BUTTON_RELEASE)
-      gedrueckt_ = nullptr;
-    if (was != GDK_MOTION_NOTIFY || !gedrueckt_) return false;
-    if (selbe_stelle(gedrueckt_.get(), ereignis)) return true;
-    gedrueckt_ = nullptr;  // from now on each step counts
-    return false;
+    if (was == GDK_BUTTON_PRESS) gedrueckt_.reset(gdk_event_ref(ereignis));
+    // Once it has moved, each step counts.
+    if (was != GDK_MOTION_NOTIFY)
+      haelt_still_ = was == GDK_BUTTON_PRESS;
+    else if (haelt_still_)
+      haelt_still_ = selbe_stelle(gedrueckt_.get(), ereignis);
+    return was == GDK_MOTION_NOTIFY && haelt_still_;
   }
   // Nobody can have seen yet what lies under the mouse now.
   bool war_fuer_anderes(GdkEvent* ereignis) {
@@ -220,6 +221,14 @@ private:
     const gint64 davor = std::exchange(geklickt_, jetzt);
     if (jetzt - gezeigt_ < nachklang || (klickort_ != this && jetzt - davor < nachklang)) return true;
     klickort_ = this;
+    // The second half of a double click brings this window to the front, before the one that the first has
+    // opened.
+    if (geoeffnet_ && jetzt - davor < nachklang && selbe_stelle(gedrueckt_.get(), ereignis)) {
+      if (gtk_widget_get_mapped(GTK_WIDGET(geoeffnet_)))
+        gtk_window_present(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(geoeffnet_))));
+      return true;
+    }
+    g_clear_weak_pointer(&geoeffnet_);
     return false;
   }
 
@@ -370,9 +379,11 @@ private:
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
-  Ereignis gedrueckt_;                 // a button, while the hand hasn't moved since
-  gint64 gezeigt_ = 0;                 // when it came to the screen
-  static inline gint64 geklickt_ = 0;  // when and where somebody did last, in any window
+  Ereignis gedrueckt_;                  // a button, the last time
+  bool haelt_still_ = false;            // … and the hand hasn't moved since
+  WebKitWebView* geoeffnet_ = nullptr;  // the last window that was called for here
+  gint64 gezeigt_ = 0;                  // when it came to the screen
+  static inline gint64 geklickt_ = 0;   // when and where somebody did last, in any window
   static inline const Reihenfolge* klickort_ = nullptr;
 };
 
