@@ -14,6 +14,7 @@
 
 #include "base/haltung.h"
 #include "base/leistung.h"
+#include "base/unicode.h"
 #include "store/protokoll.h"
 #include "store/rang.h"
 #include "store/rettung.h"
@@ -81,6 +82,13 @@ std::string_view Row::next_text() {
   if (text) return {text, static_cast<size_t>(sqlite3_column_bytes(stmt_, spalte))};
   if (sqlite3_column_type(stmt_, spalte) != SQLITE_NULL) throw std::bad_alloc();
   return {};
+}
+
+// A byte that a bad disk has changed costs itself: no page and no model gets text that is no UTF-8.
+void Row::next_string(std::string& ziel) {
+  const bool text = sqlite3_column_type(stmt_, spalte_) == SQLITE_TEXT;
+  ziel = next_text();
+  if (text) ziel = base::valid_utf8(std::move(ziel));
 }
 
 namespace {

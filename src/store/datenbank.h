@@ -102,13 +102,14 @@ private:
   int64_t next_integer();
   double next_real();
   std::string_view next_text();  // valid until the next row
+  void next_string(std::string& ziel);
 
   template <class T>
   void read_one(T& ziel) {
     if constexpr (requires { read_row(*this, ziel); }) {
       read_row(*this, ziel);
     } else if constexpr (std::same_as<T, std::string>) {
-      ziel = next_text();
+      next_string(ziel);
     } else if constexpr (std::same_as<T, bool>) {
       ziel = next_integer() != 0;
     } else if constexpr (std::integral<T>) {

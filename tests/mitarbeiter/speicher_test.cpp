@@ -167,6 +167,23 @@ TEST(Speicherfassungen, FromTheThirdOnMemoriesAreNumberedTogether) {
             "Kurz,");
 }
 
+TEST_F(Assistentenspeicher, ADamagedMessageOrActionCostsItself) {
+  const int64_t gespraech = ok(speicher.gespraech_neu("Werft", jetzt));
+  for (const char* text : {"Hallo", "Guten Tag"}) ok(speicher.nachricht(gespraech, "nutzer", text, jetzt));
+  EXPECT_TRUE(
+      speicher.db().run("UPDATE nachrichten SET text=CAST(x'48616c6c6fff' AS text) WHERE text='Hallo'"));
+  const auto verlauf = ok(speicher.verlauf(gespraech, 10));
+  ASSERT_EQ(verlauf.size(), 2u);
+  EXPECT_EQ(verlauf[0].text, "Hallo\xef\xbf\xbd");
+
+  for (const char* status : {"erledigt", "kaputt"})
+    EXPECT_TRUE(
+        speicher.db().run("INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gespraech) VALUES "
+                          "(1,'mail.senden','{}',?,1,?)",
+                          status, gespraech));
+  EXPECT_EQ(ok(speicher.aktionen(gespraech, false)).size(), 1u);
+}
+
 TEST_F(Assistentenspeicher, SettingsHaveDefaultsAndDamagedOnesAreAnError) {
   EXPECT_EQ(ok(speicher.einstellungen()).tageslimit, 120u);
   ok(speicher.setzen("einstellungen", R"({"aktiv":true,"frueher":1,"kontext":{"fensterToken":300000}})"));
