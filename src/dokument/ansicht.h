@@ -64,7 +64,7 @@ struct Feld {
   FIELDS(text, zahl, formel)
 };
 
-using Zeile = std::vector<std::optional<Feld>>;  // none: an empty cell before a filled one
+using Zeile = std::vector<std::optional<Feld>>;  // none: a gap that isn't filled
 
 struct Blatt {
   std::string name;

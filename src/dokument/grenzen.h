@@ -19,6 +19,9 @@ struct Grenzen {
   uint64_t bausteine = 1'000'000;   // paragraphs, their runs, rows and cells of a text document
   uint64_t zellen = 500'000;        // of a workbook that hold something
   uint64_t mappe_bytes = 96 << 20;  // of a workbook in the view
+
+  // Of a workbook's row: with empty cells, which take as much room as others. Our own viewer needs none.
+  bool luecken_fuellen = false;
 };
 
 }  // namespace tamrek_dokument

@@ -44,7 +44,8 @@ struct Arbeitsmappe {
   // A filled cell takes more room in the view than its text. Of the empty ones before them and of empty rows
   // there may be six million.
   bool nimmt(uint64_t luecken, uint64_t felder = 0, size_t text = 0) {
-    constexpr uint64_t je_luecke = 7, je_feld = 40;
+    constexpr uint64_t je_feld = 40;
+    const uint64_t je_luecke = grenzen.luecken_fuellen ? je_feld : 7;
     const uint64_t mehr = luecken * je_luecke + felder * je_feld + text;
     if (mehr > grenzen.mappe_bytes - bytes) return false;
     bytes += mehr;
@@ -138,7 +139,7 @@ private:
     const size_t breite = std::max(zeile_.size(), spalte_ + 1);
     if (!mappe_.nimmt(breite - zeile_.size(), 1, neues.text.size())) return false;
     ++mappe_.zellen;
-    zeile_.resize(breite);
+    zeile_.resize(breite, mappe_.grenzen.luecken_fuellen ? std::optional<Feld>(Feld()) : std::nullopt);
     zeile_[spalte_] = std::move(neues);
     return true;
   }

@@ -162,6 +162,13 @@ TEST(Xlsx, StopsAtItsLimitsAndSaysSo) {
   EXPECT_TRUE(ganz->warnungen.empty());
 }
 
+TEST(Xlsx, FillsGapsForThoseWhoExpectCells) {
+  const auto mappe =
+      xlsx::lesen(server::zip(blatt("<row><c r='A1'><v>1</v></c><c r='C1'><v>3</v></c></row>")),
+                  {.luecken_fuellen = true});
+  EXPECT_EQ(base::to_json(mappe->blaetter[0].zeilen[0][1]), R"({"text":"","zahl":false,"formel":false})");
+}
+
 TEST(Xlsx, DoesWithoutABrokenListOfFormats) {
   EXPECT_THAT(lesen(blatt("<row><c s='0'><v>45000</v></c></row>") +
                     Teile{{"xl/styles.xml", "<cellXfs><xf numFmtId='14'/></falsch>"}}),

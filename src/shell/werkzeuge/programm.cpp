@@ -32,7 +32,7 @@ Ausgang dateien_ordner(AppState&, const Argumente& argumente) {
 }
 
 Ausgang dateien_lesen(AppState&, const Argumente& argumente) {
-  constexpr tamrek_dokument::Grenzen grenzen;
+  constexpr tamrek_dokument::Grenzen grenzen{.luecken_fuellen = true};
   const std::string pfad = TRY(pfad_aus(argumente));
   std::string inhalt = TRY(dateien::datei_lesen(pfad, grenzen.datei_bytes));
   return as_json(TRY(tamrek_dokument::ansehen(dateien::dateiname(pfad), std::move(inhalt), grenzen)));
