@@ -106,11 +106,15 @@ base::Result<Json> ausfuehren(const Ort& ort, std::string_view name, const Json&
 }
 
 base::Result<Json> uebersicht(const Ort& ort) {
-  const Konfiguration alle = TRY(Konfiguration::laden(ort));
+  Konfiguration konfiguration = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
-  for (const Verbindung& verbindung : alle.verbindungen)
-    liste.push_back(Json::object({{"verbindung", base::as_json(verbindung)},
-                                  {"hatSchluessel", TRY(schluessel_von(ort, verbindung)).has_value()}}));
+  for (const Verbindung& verbindung : konfiguration.alle()) {
+    // One that can't be read has to be entered anew, as that of a damaged connection.
+    const bool hat_schluessel = konfiguration.verbindung(verbindung.kennung) &&
+                                schluessel_von(ort, verbindung).value_or(std::nullopt);
+    liste.push_back(
+        Json::object({{"verbindung", base::as_json(verbindung)}, {"hatSchluessel", hat_schluessel}}));
+  }
   return Json::object({{"verbindungen", std::move(liste)}});
 }
 
@@ -124,6 +128,7 @@ base::Result<void> speichern(const Ort& ort, Verbindung verbindung, Schluesselwe
   if (platz) {
     verbindung.revision = platz->revision + (platz->revision < std::numeric_limits<uint64_t>::max());
   } else {
+    alle.entfernen(verbindung.kennung);  // a damaged one
     verbindung.revision = static_cast<uint64_t>(tamrek::now_ms());
     platz = &alle.verbindungen.emplace_back();
   }
@@ -140,14 +145,15 @@ base::Result<void> speichern(const Ort& ort, Verbindung verbindung, Schluesselwe
 
 base::Result<void> entfernen(const Ort& ort, std::string_view verbindung) {
   const std::lock_guard sperre(beides);
-  Konfiguration alle = TRY(Konfiguration::laden(ort));
-  const Verbindung* da = alle.verbindung(verbindung);
-  if (!da) return {};
+  Konfiguration konfiguration = TRY(Konfiguration::laden(ort));
+  const std::vector<Verbindung> alle = konfiguration.alle();
+  const auto da = std::ranges::find(alle, verbindung, &Verbindung::kennung);
+  if (da == alle.end()) return {};
   // The key first: once the connection is gone, nobody could try again.
   if (auto weg = schluessel_setzen(ort, da->kennung, std::nullopt); !weg && !da->schluesselHeader.empty())
     return weg;
-  std::erase_if(alle.verbindungen, [&](const Verbindung& jede) { return jede.kennung == verbindung; });
-  return alle.speichern(ort);
+  konfiguration.entfernen(verbindung);
+  return konfiguration.speichern(ort);
 }
 
 base::Result<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung) {
