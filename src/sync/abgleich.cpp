@@ -51,6 +51,7 @@ Result<Lieferung> liefern(Backend& backend, const std::vector<ItemId>& ids, size
     } else if (teil.size() == 1) {
       tamrek::leistung::fehler("Nachricht " + teil.front() + " nicht ladbar: " + geholt.error().text());
       lieferung.verweigert.push_back(teil.front());
+      std::ranges::reverse(offen);  // the largest part next: its neighbours may be as bad
     } else if (geholt.error().unbeantwortet()) {
       // Each further request with the bad one among them may cost a whole time-out.
       for (auto id = teil.rbegin(); id != teil.rend(); ++id) offen.push_back({*id});

@@ -236,6 +236,11 @@ TEST_F(Abgleichen, AMessageThatCannotBeDeliveredKeepsBackNoOther) {
   ASSERT_TRUE(abgleichen());
   EXPECT_EQ(ids().size(), 39u) << "it was gone, and no listing names it again";
 
+  // Bad ones often lie side by side, as a failed import leaves them.
+  for (int i = 0; i < 12; ++i) anbieter->kaputt.insert(seite.changes[static_cast<size_t>(i)].id);
+  anbieter->seiten = {seite};
+  EXPECT_EQ(abgleichen()->fehlen, 12u);
+
   // When nothing comes, the server is out of order, and the page has to be asked for again.
   for (const Change& jede : seite.changes) anbieter->kaputt.insert(jede.id);
   anbieter->seiten = {seite};
