@@ -162,8 +162,9 @@ std::string Zugang::verratenen_ersetzen() {
 Result<std::string> Zugang::schluessel(bool neu) {
   auto& speicher = state_.anmeldedienst->speicher;
   const auto bisher = speicher.lesen(tamrek_auth::eintrag_mcp);
-  if (!bisher) return std::unexpected(bisher.error().text());
-  const std::string gemerkter = *bisher ? (*bisher)->erneuerung.value_or("") : "";
+  // A damaged entry holds no key that anybody could still use.
+  if (!bisher && bisher.error().grund() != base::Grund::sonst) return std::unexpected(bisher.error().text());
+  const std::string gemerkter = bisher && *bisher ? (*bisher)->erneuerung.value_or("") : "";
   if (!neu && gemerkter.size() >= 32) return gemerkter;
   const std::string frisch = tamrek_mcp::secret();
   if (const auto gemerkt = speicher.schreiben({.konto = tamrek_auth::eintrag_mcp, .erneuerung = frisch});
