@@ -4,6 +4,8 @@
 #include <csignal>
 #include <fstream>
 
+#include "auth/speicher.h"
+#include "base/datei.h"
 #include "gesamt/gesamt.h"
 #include "store/datenbank.h"
 
@@ -90,6 +92,37 @@ TEST_F(Ende, AnAppointmentOnItsWayIsFinished) {
   EXPECT_TRUE(termin.get()) << "it was broken off";
 }
 
+// What crashes the program must not do so at each start.
+TEST_F(Ende, AnOrderThatTheProgramEndedOverTwiceIsGivenUpByName) {
+  starten();
+  ASSERT_TRUE(exchange());
+  const Json id = rufen("aufgabe_merken", {{"titel", "Anrufen"}, {"erledigt", false}});
+  ews.fault({.kind = Art::delay, .match = "UpdateItem", .duration = 5min, .times = -1});
+  const auto auf_platte = [&](const std::string& text) {
+    std::error_code egal;
+    for (const auto& blatt : std::filesystem::directory_iterator(datei("angefangen"), egal))
+      if (blatt.path().extension() == ".json" &&  // not one that is being written
+          base::datei_lesen(blatt.path()).value_or("").contains(text))
+        return true;
+    return false;
+  };
+  (void)programm->beginnen("aufgabe_merken",
+                           Json::object({{"id", id}, {"titel", "Absturz"}, {"erledigt", false}}));
+  for (const char* mal : {"1", "2"}) {
+    // Before there is a connection it is only put off.
+    ASSERT_TRUE(bald([&] { return programm->versuchen("abwesenheit").has_value(); }));
+    ASSERT_TRUE(bald([&] { return auf_platte(std::string(R"(\"begonnen\":)") + mal); }));
+    programm->abbrechen();
+    starten();
+  }
+  std::string gesehen;
+  EXPECT_TRUE(bald([&] {
+    for (const Json& jedes : programm->ereignisse()) gesehen += jedes["titel"].text_or();
+    return gesehen.contains("„Absturz“ ist nicht gespeichert");
+  })) << gesehen;
+  EXPECT_TRUE(bald([&] { return !auf_platte("Absturz"); }));
+}
+
 // More starts than the hanging program's queue holds: the last ones could not even knock.
 TEST_F(Ende, WhenTheRunningProgramHangsEachStartSaysSoWithinSeconds) {
   starten();
@@ -166,6 +199,18 @@ TEST_F(Ende, DamageFoundWhileItRunsIsMendedWithoutANewStart) {
   box.deliver("bernd@kunde.example", "Nachtrag", "Noch etwas.");
   rufen("sync_now");
   EXPECT_FALSE(nachricht("Nachtrag").is_null());
+}
+
+TEST_F(Ende, ADamagedKeyOfTheAgentsGivesWayToANewOne) {
+  programm = std::make_unique<Programm>(daten, std::vector<std::string>{"--agents", "0"});
+  const auto eintrag =
+      tamrek_auth::schluesselbund::eintrag(tamrek_auth::schluesselbund_dienst, tamrek_auth::eintrag_mcp);
+  const Json an = Json::object({{"aktiv", true}, {"rechte", Json::list()}, {"automatisch", Json::list()}});
+  for (const bool neuer : {false, true}) {
+    ASSERT_TRUE(eintrag->setzen("kurz"));
+    rufen("mcp_einstellen", {{"config", an}, {"neuerSchluessel", neuer}});
+    EXPECT_GE(rufen("mcp_schluessel").text_or().size(), 32u);
+  }
 }
 
 // As a bad disk leaves them. The program starts, says so, and has everything that exists only here.

@@ -4,6 +4,7 @@
 
 #include <future>
 #include <map>
+#include <mutex>
 #include <tuple>
 
 #include "base/bald.h"
@@ -31,6 +32,7 @@ struct Bestellungen : testing::Test {
       ablage,
       pool,
       {.ausfuehren = [this](const auto&, const std::string& argumente) { return ausfuehren(argumente); },
+       .aufgeben = [](const auto&) { return tamrek::Befehlsantwort{.json = "null"}; },
        .heute = [](const auto&, const std::string& id) { return id; },
        .titel = [this](const auto&, const auto&) { return titel; },
        .getan = [] {},
@@ -120,6 +122,54 @@ TEST_F(Bestellungen, ThatWereRefusedAreNamedByTheirEntryThoughItIsGoneByThen) {
   };
   bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
   EXPECT_EQ(beklagt.get_future().get(), "Einkauf");
+}
+
+TEST_F(Bestellungen, ThatTheProgramEndsOverAreTriedOnceMoreAloneAndThenGivenUpByName) {
+  Json begonnen = 0;  // as the disk has it when the program ends
+  std::string getan, beklagt;
+  std::mutex mutex;
+  ausfuehren = [&](const std::string& argumente) {
+    const std::lock_guard lock(mutex);
+    getan += Json::parse(argumente).value()["titel"].text_or() + " ";
+    if (getan == "Absturz Anderes Absturz ")
+      return tamrek::Befehlsantwort{.json = "null", .grund = base::Grund::unverbunden};
+    if (getan.ends_with("Absturz ")) begonnen = Json::parse(getipptes()["bestellung/1"]).value()["begonnen"];
+    return gelungen(argumente);
+  };
+  klagen = [&](const std::string& was) { beklagt += was; };
+  for (const char* start : {"1", "2", "3"}) {
+    const auto merke_bestellung = [&](const std::string& blatt, const char* titel, const Json& wie_oft) {
+      const Json argumente = Json::object({{"id", start + blatt}, {"titel", titel}});
+      merke(
+          blatt,
+          Json::object(
+              {{"befehl", "tun"}, {"argumente", argumente}, {"getippt", Json::list()}, {"begonnen", wie_oft}})
+              .write());
+    };
+    merke_bestellung("bestellung/1", "Absturz", begonnen);
+    if (start == std::string("2")) merke_bestellung("bestellung/2", "Anderes", 0);
+    bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
+    ASSERT_TRUE(bald([&] { return ablage.alle("bestellung/").empty(); }));
+  }
+  pool.finish(10s);
+  EXPECT_EQ(getan, "Absturz Anderes Absturz Absturz ");
+  EXPECT_EQ(beklagt, "Absturz");
+}
+
+TEST_F(Bestellungen, ThatWaitForTheirServerAreNeverGivenUp) {
+  int gefragt = 0;
+  ausfuehren = [&](const std::string&) {
+    const bool da = ++gefragt == 5;
+    return tamrek::Befehlsantwort{
+        .gelungen = da, .json = "null", .grund = da ? base::Grund::sonst : base::Grund::unverbunden};
+  };
+  merke(
+      "bestellung/1",
+      Json::object({{"befehl", "tun"}, {"argumente", Json::object({{"id", "1"}})}, {"getippt", Json::list()}})
+          .write());
+  bestellungen.wiederaufnehmen([](auto, const auto&) { return true; });
+  EXPECT_TRUE(bald([&] { return ablage.alle("bestellung/").empty(); }));
+  EXPECT_EQ(gefragt, 5);
 }
 
 // Its window says at once that a note has grown from what is being saved, and goes on from there.

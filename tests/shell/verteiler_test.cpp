@@ -61,7 +61,8 @@ TEST_F(Verteilung, ReadsTheArgumentsStrictlyAndInTheirOrder) {
   const std::pair<std::string, std::string> faelle[] = {
       {gut + "}", "ok \"a|-|0|-1|ja|0\""},
       {gut + R"(,"konto":null,"vonMs":null,"fremd":{}})", "ok \"a|-|0|-1|ja|0\""},
-      {gut + R"(,"konto":"","vonMs":9223372036854775807})", "ok \"a||0|9223372036854775807|ja|0\""},
+      {gut + R"(,"konto":"","vonMs":253402214400000})", "ok \"a||0|253402214400000|ja|0\""},
+      {gut + R"(,"vonMs":253436860800000})", "err \"Dieser Zeitpunkt ist ungültig.\""},
       {R"({"query":"a","tage":null,"an":true,"liste":[]})", "ok \"a|-|7|-1|ja|0\""},
       {"{}", falsch("query", "command suche missing required key query")},
       {"[1]", falsch("query", "command suche missing required key query")},

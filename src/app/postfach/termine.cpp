@@ -63,12 +63,9 @@ std::optional<std::string> ganz_mitgewandert(const CalendarEvent& bisher, const 
   const auto serie = mitgewanderte_serie(bisher, neu);
   auto regel = Wiederholung::aus_rrule(serie.value_or(""));
   auto* bis = regel ? std::get_if<BisMs>(&regel->ende) : nullptr;
-  const auto mitternacht = [](const CalendarEvent& termin) {
-    return *zeit::zeit_aus_iso(tag(zeiten(termin)) + "T00:00:00Z");
-  };
-  const int64_t weiter = mitternacht(neu) - mitternacht(bisher);
+  const int64_t weiter = erster_tag(neu) - erster_tag(bisher);
   if (!bis || weiter == 0) return serie;
-  bis->ms += weiter;
+  bis->ms += weiter * zeit::tag_ms;
   return regel->rrule();
 }
 

@@ -123,12 +123,16 @@ bool Bestellungen::abarbeiten(Reihe& reihe) {
 
 bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Bestellung& erste = reihe.bestellungen.front();  // only this thread takes or changes it
+  const bool aufgegeben = erste.begonnen >= 2;
+  if (!aufgegeben) ++erste.begonnen;
+  ablage_.merken(erste.blatt, base::to_json(erste), "", 0);
   ablage_.sichern(erste.blatt);
   // Most orders name the entry by its id alone, and afterwards it may be gone.
   std::string was = erste.argumente["titel"].text_or(erste.argumente["name"].text_or());
   if (was.empty()) was = umfeld_.titel(reihe.konto, eintrag(erste.argumente));
   const auto beginn = uhr::now();
-  Befehlsantwort antwort = umfeld_.ausfuehren(erste.befehl, erste.argumente.write());
+  Befehlsantwort antwort =
+      aufgegeben ? umfeld_.aufgeben(erste.befehl) : umfeld_.ausfuehren(erste.befehl, erste.argumente.write());
   // The server may have done it, and its answer got lost. Asked again, it tells, and nothing is done twice.
   // Whoever has waited for a silent one hears of that now.
   if (!antwort.gelungen && base::ungewiss(antwort.grund) && uhr::now() - beginn < geduld)
@@ -157,6 +161,8 @@ bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
         if (const auto hier = b++; gehoert.contains(hier->blatt))
           erledigt.splice(erledigt.end(), reihe.bestellungen, hier);
       erste.besteller.clear();
+      --erste.begonnen;  // what ended the program before may do so yet, once the server is there
+      ablage_.merken(erste.blatt, base::to_json(erste), "", 0);
       reihe.laeuft = false;
     } else {
       // What was written on since was ordered as if this one had been done.
@@ -197,17 +203,21 @@ std::set<std::string> Bestellungen::gehoerte(const Reihe& reihe) {
 
 // Tries all that waits for a server. False: something still does.
 bool Bestellungen::nachholen() {
-  std::vector<std::shared_ptr<Reihe>> ruhende;
+  std::vector<std::shared_ptr<Reihe>> ruhende, verdaechtige;
   {
     const auto stand = stand_.lock_trotzdem();
     for (const auto& reihe : stand->reihen)
-      if (!std::exchange(reihe->laeuft, true)) ruhende.push_back(reihe);
+      if (!std::exchange(reihe->laeuft, true))
+        (reihe->bestellungen.front().begonnen ? verdaechtige : ruhende).push_back(reihe);
   }
   // One may take half a minute, until it is certain that a killed program hasn't made it already.
   std::vector<std::future<bool>> laufende;
   for (const auto& reihe : ruhende)
     laufende.push_back(pool_.run([this, reihe] { return abarbeiten(*reihe); }));
-  return std::ranges::count_if(laufende, [](auto& jede) { return !jede.get(); }) == 0;
+  bool alles = std::ranges::count_if(laufende, [](auto& jede) { return !jede.get(); }) == 0;
+  // One of these may have ended the program. Should it do so again, no other one is under way.
+  for (const auto& reihe : verdaechtige) alles &= abarbeiten(*reihe);
+  return alles;
 }
 
 }  // namespace tamrek

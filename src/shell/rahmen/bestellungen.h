@@ -24,11 +24,13 @@ class Angefangenes;
 // What the user has ordered and a mailbox's server hasn't done yet: entries that are saved, moved, ticked off
 // or deleted. An order is on the disk before it begins, and stays there until it is done or a page has heard
 // why not. So neither a closed window nor a killed program loses one. Orders about the same entry are carried
-// out one after the other, those about different ones side by side.
+// out one after the other, those about different ones side by side. One during which the program has ended is
+// tried once more; one that was under way both times is given up.
 class Bestellungen {
 public:
   struct Umfeld {
     std::function<Befehlsantwort(const std::string& befehl, const std::string& argumente)> ausfuehren;
+    std::function<Befehlsantwort(const std::string& befehl)> aufgeben;  // what is said instead of doing it
     std::function<std::string(const std::string& konto, const std::string& id)> heute;  // store/kennungen.h
     std::function<std::string(const std::string& konto, const std::string& id)> titel;  // "" when it is gone
     std::function<void()> getan;  // something has changed
@@ -58,9 +60,11 @@ private:
     std::string befehl;
     base::Json argumente;
     std::vector<std::string> getippt;  // the prints of the sheets that it was typed on
+    uint8_t begonnen = 0;              // how often without an end, the attempt under way included
     std::string blatt = {};            // on which it is kept itself
     std::vector<Besteller> besteller = {};
-    FIELDS(befehl, argumente, getippt)
+    FIELDS(befehl, argumente, getippt, begonnen)
+    DEFAULTED(begonnen)
   };
   struct Reihe {            // about one entry
     std::string konto, id;  // by which it was ordered first

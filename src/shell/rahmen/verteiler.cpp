@@ -1,5 +1,6 @@
 #include "shell/rahmen/verteiler.h"
 
+#include <algorithm>
 #include <new>
 #include <stdexcept>
 
@@ -9,6 +10,7 @@
 #include "base/grund.h"
 #include "base/haltung.h"
 #include "base/leistung.h"
+#include "core/zeit.h"
 #include "store/kennungen.h"
 
 namespace tamrek {
@@ -19,6 +21,22 @@ namespace {
 void vermerken(std::string_view befehl, const Befehlsantwort& antwort) {
   if (antwort.grund >= base::Grund::server)
     leistung::fehler(std::string(befehl) + ": " + (*base::Json::parse(antwort.json))["text"].text_or());
+}
+
+Befehlsantwort abgerissen(const Befehl& befehl, const std::string& ursache) {
+  leistung::fehler(std::string(befehl.name) + ": " + ursache);
+  std::string text(befehl.abriss_text);
+  if (text.ends_with(' ')) text += ursache;
+  return {false, befehl.fehlerform(std::move(text))};
+}
+
+// Whatever is called …Ms in a call is a time.
+bool im_kalender(const base::Json& argumente) {
+  return std::ranges::all_of(argumente.members(), [](const auto& argument) {
+    const auto& [name, wert] = argument;
+    return name.ends_with("Ms") ? tamrek_core::zeit::im_kalender(wert.int64().value_or(0))
+                                : im_kalender(wert);
+  });
 }
 
 }  // namespace
@@ -43,6 +61,11 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
                                           Rufer::am_fenster(std::string(fenster::hauptfenster)), niemand);
                 vermerken(befehl.name, antwort);
                 return antwort;
+              },
+          .aufgeben =
+              [this](const std::string& name) {
+                return abgerissen(*nach_name_.at(name),
+                                  "Das Programm endete dabei zweimal. Bitte sieh nach, ob es geschehen ist.");
               },
           .heute =
               [state](const std::string& konto, const std::string& id) {
@@ -127,6 +150,7 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
   if (!json)
     return Befehlsantwort::falsch_gerufen("invalid args for command `" + std::string(befehl.name) +
                                           "`: " + json.error());
+  if (!im_kalender(*json)) return {false, befehl.fehlerform(std::string(tamrek_core::zeit::ungueltig))};
   Befehlslauf lauf{befehl.name, *json, rufer, plattform_, leitung, state_};
   const leistung::Taetigkeit taetigkeit(befehl.name);
   std::string ursache = "unbekannte Ursache";
@@ -138,10 +162,7 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
     ursache = ausnahme.what();
   } catch (...) {
   }
-  leistung::fehler(std::string(befehl.name) + ": " + ursache);
-  std::string text(befehl.abriss_text);
-  if (text.ends_with(' ')) text += ursache;
-  return {false, befehl.fehlerform(std::move(text))};
+  return abgerissen(befehl, ursache);
 }
 
 Verteiler::Unvollendet::Unvollendet(Verteiler& verteiler, std::string_view name) : verteiler_(verteiler) {

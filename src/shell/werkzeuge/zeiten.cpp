@@ -85,9 +85,7 @@ Result<Zeitangabe> zeit_lesen(std::string_view name, const base::Json& wert) {
   constexpr int64_t jahr_2001 = 978'307'200, jahr_2100 = 4'102'444'800;
   if (*ms >= jahr_2001 && *ms < jahr_2100)
     return std::unexpected("„" + string(name) + "\" steht in Sekunden. " + string(erwartet));
-  // Beyond these the year has no four digits.
-  constexpr int64_t fruehestens = -62'167'132'800'000, spaetestens = 253'402'214'400'000;
-  if (*ms < fruehestens || *ms > spaetestens) return std::unexpected("Dieser Zeitpunkt ist ungültig.");
+  if (!tamrek_core::zeit::im_kalender(*ms)) return std::unexpected(string(tamrek_core::zeit::ungueltig));
   return zeitpunkt(*ms);
 }
 
