@@ -305,6 +305,7 @@ TEST_F(Anbindungen, AKeyThatCannotBeReadHidesNoConnection) {
   ASSERT_TRUE(eintrag && eintrag->setzen("#vemra-anbindung-v1:9"));
   const Json liste = uebersicht(ort).value()["verbindungen"];
   EXPECT_EQ(liste.at(0)["hatSchluessel"], Json(false));
+  EXPECT_THAT(liste.at(0)["klage"].text_or(), HasSubstr("Bitte den Schlüssel neu hinterlegen."));
   EXPECT_EQ(liste.at(1)["hatSchluessel"], Json(true));
   eingerichtet(crm(), customers_key);
   EXPECT_TRUE(rufen("anbindung.crm.suchen", R"({"wort":"elbe"})"));

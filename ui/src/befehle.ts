@@ -103,7 +103,9 @@ type Genauer = Zeilen<{
   };
 
   // Connections, agents and plugins
-  anbindungen_stand: { gibt: { verbindungen: { verbindung: D.Verbindung; hatSchluessel: boolean }[] } };
+  anbindungen_stand: {
+    gibt: { verbindungen: { verbindung: D.Verbindung; hatSchluessel: boolean; klage?: string }[] };
+  };
   anbindung_speichern: { nimmt: { verbindung: D.Verbindung } };
   anbindung_entdecken: { gibt: { werkzeuge: D.Anbindungswerkzeug[] } };
   anbindung_pruefen: { nimmt: { argumente: Record<string, unknown> } };

@@ -110,10 +110,12 @@ base::Result<Json> uebersicht(const Ort& ort) {
   Json liste = Json::list();
   for (const Verbindung& verbindung : konfiguration.alle()) {
     // One that can't be read has to be entered anew, as that of a damaged connection.
-    const bool hat_schluessel = konfiguration.verbindung(verbindung.kennung) &&
-                                schluessel_von(ort, verbindung).value_or(std::nullopt);
-    liste.push_back(
-        Json::object({{"verbindung", base::as_json(verbindung)}, {"hatSchluessel", hat_schluessel}}));
+    const auto schluessel = konfiguration.verbindung(verbindung.kennung) ? schluessel_von(ort, verbindung)
+                                                                         : base::Result<Schluessel>();
+    Json eintrag = Json::object({{"verbindung", base::as_json(verbindung)},
+                                 {"hatSchluessel", schluessel && schluessel->has_value()}});
+    if (!schluessel) eintrag.set("klage", schluessel.error());
+    liste.push_back(std::move(eintrag));
   }
   return Json::object({{"verbindungen", std::move(liste)}});
 }

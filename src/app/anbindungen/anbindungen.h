@@ -23,7 +23,8 @@ base::Result<base::Json> ausfuehren(const Ort& ort, std::string_view name, const
 
 // ---- the settings page
 
-base::Result<base::Json> uebersicht(const Ort& ort);  // {"verbindungen": [{"verbindung", "hatSchluessel"}]}
+// {"verbindungen": [{"verbindung", "hatSchluessel"}]}, and "klage" where the key can't be read.
+base::Result<base::Json> uebersicht(const Ort& ort);
 struct Schluesselwechsel {
   std::optional<std::string> neu;
   bool loeschen = false;  // also when there is a new one

@@ -61,7 +61,7 @@ export function Anbindungen() {
     >
       <Fehlerleiste text={stand.fehler} onErneut={stand.neu} />
       {!stand.wert && stand.laedt && <Gerippe zeilen={3} />}
-      {liste.map(({ verbindung: v }) => (
+      {liste.map(({ verbindung: v, klage }) => (
         <div key={v.kennung} className="qd-konto">
           <div>
             <strong>{v.name}</strong>
@@ -69,6 +69,7 @@ export function Anbindungen() {
             <small>
               {mehrzahl(v.werkzeuge.filter((w) => w.aktiv).length, "Werkzeug", "Werkzeuge")} · {v.basisUrl}
             </small>
+            {klage && <small className="qd-fehlertext">{klage}</small>}
           </div>
           <Knopf klein onClick={() => setOffen(v)}>
             Bearbeiten
