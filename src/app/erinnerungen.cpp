@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/leistung.h"
 #include "base/result.h"
 #include "base/try.h"
 #include "core/zeitzone.h"
@@ -49,20 +50,21 @@ int64_t beginnt(int64_t beginn_ms, bool ganztaegig) {
 base::Result<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {
   const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());
-  if (!*text) return Speicher{.minuten = hauptkonto ? 15 : -1, .quittungen = {}, .ungewaehlt = true};
-  auto speicher = base::from_json<Speicher>(**text);
-  if (!speicher) return std::unexpected("Kalendererinnerungen nicht lesbar: " + speicher.error().text());
+  auto speicher = base::from_json<Speicher>(text->value_or("null"));
+  if (!speicher && *text)
+    tamrek::leistung::fehler("Kalendererinnerungen nicht lesbar: " + speicher.error().text());
+  if (!speicher) return Speicher{.minuten = hauptkonto ? 15 : -1, .quittungen = {}, .ungewaehlt = true};
   for (auto& [damals, quittung] : std::exchange(speicher->quittungen, {}))
     speicher->quittungen.emplace(TRY(heutiger_schluessel(store, konto, damals)), quittung);
   return std::move(*speicher);
 }
 
 base::Result<void> Speicher::speichern(Store& store, std::string_view konto) const {
-  // What the main account does by itself it goes on doing when another one takes its place.
-  if (ungewaehlt && minuten < 0 && quittungen.empty()) return {};
   const std::string neu = base::to_json(*this);
   const auto text = konto_wert(store, konto, wert);
   if (!text) return std::unexpected(text.error().text());
+  // What the main account does by itself it goes on doing when another one takes its place.
+  if (!*text && ungewaehlt && minuten < 0 && quittungen.empty()) return {};
   if (*text == neu) return {};  // passes come every few seconds and rarely change anything
   if (auto geschrieben = set_konto_wert(store, konto, wert, neu); !geschrieben)
     return std::unexpected(geschrieben.error().text());

@@ -45,7 +45,8 @@ struct Speicher {
   bool ungewaehlt =
       false;  // nothing is stored: the mailbox may become the main one, and reminds from then on
 
-  // An account without settings reminds 15 minutes before when it is the main one, and else not at all.
+  // An account without settings, or with unreadable ones, reminds 15 minutes before when it is the main one,
+  // and else not at all.
   static base::Result<Speicher> lesen(tamrek_store::Store& store, std::string_view konto, bool hauptkonto);
   base::Result<void> speichern(tamrek_store::Store& store, std::string_view konto) const;
   // Reads, lets `tun` change and writes back, while nobody else can.

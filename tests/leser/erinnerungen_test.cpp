@@ -9,6 +9,7 @@
 #include "base/testordner.h"
 #include "core/zeit.h"
 #include "leser/hilfen.h"
+#include "store/datenbank.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
 #include "store/termine.h"
@@ -226,9 +227,11 @@ TEST_F(Erinnerungen, StaysClosedWhenAnotherDeviceHasMovedTheAppointment) {
   }
 }
 
-TEST_F(Erinnerungen, ADamagedSettingCostsItsOwnMailboxOnly) {
-  ok(ensure_account(store, "a", ""));  // comes first
-  ok(set_konto_wert(store, "a", "kalender.erinnerungen.v1", "{kaputt"));
+TEST_F(Erinnerungen, ADamagedSettingCountsAsNone) {
+  for (const char* konto : {"a", ich}) {
+    ok(ensure_account(store, konto, ""));
+    ok(set_konto_wert(store, konto, "kalender.erinnerungen.v1", "{kaputt"));
+  }
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = ich;
   ok(termin_merken(store, treffen));
@@ -240,7 +243,7 @@ TEST(Erinnerungsfaden, ReportsFailuresAndTheirEnd) {
   const auto& daten = ordner.pfad;
   Leser leser = ok(Leser::oeffnen(daten));
   ok(ensure_account(leser.store(), "k", ""));
-  ok(set_konto_wert(leser.store(), "k", "kalender.erinnerungen.v1", "kaputt"));
+  ASSERT_TRUE(leser.store().db().run("ALTER TABLE termine RENAME TO anderswo"));
   base::Sperre<std::optional<std::string>> klage;
   const auto sobald = [&](auto bedingung) {
     bald([&] { return bedingung(klage.lock_trotzdem()->value_or("")); });
@@ -252,10 +255,9 @@ TEST(Erinnerungsfaden, ReportsFailuresAndTheirEnd) {
                {.klagen = [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); }},
                stop, base::system_clock(), std::chrono::milliseconds(1));
     });
-    EXPECT_THAT(
-        sobald([](const std::string& text) { return !text.empty(); }),
-        testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));
-    ok(set_konto_wert(leser.store(), "k", "kalender.erinnerungen.v1", R"({"minuten":-1,"quittungen":{}})"));
+    EXPECT_THAT(sobald([](const std::string& text) { return !text.empty(); }),
+                testing::Optional(testing::StartsWith("Kalendererinnerungen: ")));
+    ASSERT_TRUE(leser.store().db().run("ALTER TABLE anderswo RENAME TO termine"));
     EXPECT_EQ(sobald([](const std::string& text) { return text.empty(); }), std::nullopt);
   }
 }

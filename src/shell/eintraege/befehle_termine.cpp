@@ -59,12 +59,8 @@ Result<int32_t> erinnerung_vorlauf(Leser& leser, Kontowahl konto) {
 
 Result<void> erinnerung_einstellen(Leser& leser, Kontowahl konto, int32_t minuten) {
   const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
-  const auto getan = Speicher::aendern(leser.store(), account, false,
-                                       [&](Speicher& speicher) { return speicher.einstellen(minuten); });
-  if (getan || Speicher::lesen(leser.store(), account, false)) return getan;
-  Speicher neuer;  // in place of one that can't be read
-  TRY(neuer.einstellen(minuten));
-  return neuer.speichern(leser.store(), account);
+  return Speicher::aendern(leser.store(), account, false,
+                           [&](Speicher& speicher) { return speicher.einstellen(minuten); });
 }
 
 Result<void> erinnerung_quittieren(Leser& leser, string konto, string schluessel,
