@@ -115,8 +115,11 @@ std::string sicherer_stil(std::string_view wert) {
     if (!angabe.contains(':') || name.empty() || tut_mehr(name) || ueber_anderem ||
         angabe.find_first_of("\\@<") != angabe.npos || angabe.contains("/*"))
       continue;
+    const std::string_view ganze = base::trim(angabe);
+    const std::string rein = ohne_fremde_funktionen(ganze);
+    if (rein != ganze && !name.starts_with("background")) continue;  // beside a picture may stand a colour
     if (!stil.empty()) stil += "; ";
-    stil += ohne_fremde_funktionen(base::trim(angabe));
+    stil += rein;
   }
   return stil;
 }

@@ -54,15 +54,15 @@ TEST(Htmlsicherheit, KeepsFormattingAndNothingThatActs) {
       {"<p style='color:red;background:url(//x)'>1</p><p style='width:expression(x)'>2</p>"
        "<p style='font-family:Curlz'>3</p><p style='color:\\72 ed'>4</p><p style='co/**/lor:red'>5</p>"
        "<p style='color:\";position:fixed'>6</p>",
-       "<p style=\"color:red; background:none\">1</p><p style=\"width:none\">2</p><p "
+       "<p style=\"color:red; background:none\">1</p><p>2</p><p "
        "style=\"font-family:Curlz\">3</p>"
        "<p>4</p><p>5</p><p>6</p>"},
       {"<p style='display:block;-webkit-transform:scale(9);z-index:9;margin:1px "
        "0;margin-top:-90px;--a:url(x);color:var(--a)'>"
        "1</p><p style='background:linear-gradient(red,rgba(0,0,0,.5));animation:a;list-style:image-set(\"x\" "
        "1x)'>2</p>",
-       "<p style=\"display:block; margin:1px 0; color:none\">1</p>"
-       "<p style=\"background:linear-gradient(red,rgba(0,0,0,.5)); list-style:none\">2</p>"},
+       "<p style=\"display:block; margin:1px 0\">1</p>"
+       "<p style=\"background:linear-gradient(red,rgba(0,0,0,.5))\">2</p>"},
       // malformed
       {"<b>1<i>2</b>3</i>4", "<b>1<i>2</i></b>34"},
       {"<b><p>1</b>2</p>3", "<b><p>12</p></b>3"},

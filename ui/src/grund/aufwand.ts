@@ -10,7 +10,10 @@ const anzahl = (text: string, was: RegExp) => text.match(was)?.length ?? 0;
 function sindTeuer(stile: string, elemente: number): boolean {
   const wahl = stile.replace(/\{[^{}]*\}/g, "{");
   const regeln =
-    anzahl(wahl, /[{,]/g) + 100 * anzahl(wahl, /~|:has|:nth/gi) + 10 * anzahl(stile, /var\s*\(/gi);
+    anzahl(wahl, /[{,]/g) +
+    100 * anzahl(wahl, /~|:has|:nth/gi) +
+    10 * anzahl(stile, /var\s*\(/gi) +
+    50 * (stile.match(/counter[^;}]*/gi) ?? []).join("").length; // each may name all that are around it
   return regeln * elemente > VERGLEICHE;
 }
 

@@ -5,9 +5,9 @@ import HTML from "../../gemeinsam/html.json";
 
 const IN_KLAMMERN = String.raw`\((?:[^"'()]|"[^"]*"|'[^']*'|\((?:[^"'()]|\([^"'()]*\))*\))*\)`;
 /** A function with all that is in its brackets. */
-export const FUNKTION = new RegExp(String.raw`[\w-]+` + IN_KLAMMERN, "g");
+export const FUNKTION = new RegExp(String.raw`(?<![\w-])[\w-]+` + IN_KLAMMERN, "g");
 /** A declaration, with all its quotation marks and brackets closed. */
-const ANGABE = new RegExp(`(?:[^;"'()]|"[^"]*"|'[^']*'|${IN_KLAMMERN})+`, "g");
+const ANGABE = new RegExp(`(?:[^;"'()]+|"[^"]*"|'[^']*'|${IN_KLAMMERN})+`, "g");
 
 /** The declarations of a style, in their order. */
 export function angabenIn(stil: string): { name: string; wert: string; text: string }[] {
@@ -54,8 +54,8 @@ export function ausgeblendet(e: Element): boolean {
   const wert = geltendes(e);
   if (wert("display") === "none" || istNull(wert("opacity"))) return true;
   const schwebt = /absolute|fixed/.test(wert("position"));
-  const anfaenge = schwebt ? ["text-indent", "left", "top"] : ["text-indent"];
-  if (anfaenge.some((name) => /^-\d{3}/.test(wert(name)))) return true;
+  if (schwebt && ["left", "top"].some((name) => /^-\d{3}/.test(wert(name)))) return true;
+  if (/^-(?:[7-9]\d\d|\d{4})/.test(wert("text-indent"))) return true; // a margin takes back less than that
   const flach = [wert("height"), wert("max-height")].some((hoehe) => istNull(hoehe) || hoehe === "1px");
   return flach && /hidden|clip/.test(wert("overflow") || wert("overflow-y")) && (schwebt || istBlock(e));
 }

@@ -17,6 +17,16 @@ describe("HTML for the editors", () => {
       '<section>10</section><span style="display: block">5 Tage</span><h5>a</h5><center>b</center><dl><dt>c</dt><dd>d</dd></dl>',
     ],
     [
+      "keeps lines that hang out of their indent",
+      '<p style="margin-left: 141.6pt; text-indent: -141.6pt">Datum: 4. Mai</p><p style="text-indent: -9999px">a</p>',
+      '<p style="margin-left: 141.6pt; text-indent: -141.6pt">Datum: 4. Mai</p>',
+    ],
+    [
+      "gives white letters a ground in place of one that it doesn't know",
+      '<p style="background: var(--a); color: #fff">a</p><b style="display: var(--b)">c</b>',
+      '<p style="background: none; color: rgb(255, 255, 255); background-color: rgb(95, 98, 108);">a</p><b>c</b>',
+    ],
+    [
       "keeps how lists count",
       '<ol type="a" start="7" style="list-style-type: lower-alpha"><li value="9">a</li></ol>',
       '<ol type="a" start="7" style="list-style-type: lower-alpha"><li value="9">a</li></ol>',

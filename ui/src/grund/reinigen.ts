@@ -22,14 +22,16 @@ const DATENBILD = new RegExp(`^data:image/(${HTML.bilder.join("|")});base64,`, "
 const STILE_WEG = new RegExp(`^(?:-[a-z]+-)?(?:${HTML.stileWeg.join("|")})(?:-|$)|^--`);
 /** Only a function can load something, and those that can't are known. */
 const laedt = (wert: string): boolean =>
-  [...wert.matchAll(/([\w-]+)\(/g)].some(([, name]) => !HTML.funktionen.includes(name!.toLowerCase()));
+  [...wert.matchAll(/(?<![\w-])([\w-]+)\(/g)].some(([, name]) => !HTML.funktionen.includes(name!.toLowerCase()));
 
 /** A style without what does more than look like something; null when nothing remains. */
 function reinerStil(stil: string): string | null {
   const reste = angabenIn(stil).flatMap(({ name, wert, text }) => {
     if (STILE_WEG.test(name) || /[\\@<]|\/\*/.test(text)) return [];
     if (name.includes("margin") && wert.includes("-")) return []; // it would lie over others
-    const rein = text.replace(FUNKTION, (ganz) => (laedt(ganz) ? "none" : ganz));
+    // Beside a picture may stand a colour.
+    const istGrund = name.startsWith("background");
+    const rein = istGrund ? text.replace(FUNKTION, (ganz) => (laedt(ganz) ? "none" : ganz)) : text;
     return laedt(rein) ? [] : rein;
   });
   return reste.length ? reste.join("; ") : null;
@@ -73,12 +75,12 @@ const WEISS = ["#fff", "white", "rgb(255"]
   .join();
 const ERSATZGRUND = "#5f626c";
 
-/** Pictures behind a text don't come along. White letters can't be read without a ground. */
+/** Pictures behind a text don't come along, nor colours by another name. White letters can't be read without a ground. */
 function gibGrund(neu: HTMLElement, alt: Element): void {
-  const hatteBild =
-    alt.hasAttribute("background") || /background[^;]*url\(/i.test(alt.getAttribute("style") ?? "");
+  const hatteGrund =
+    alt.hasAttribute("background") || /background[^;]*\(/i.test(alt.getAttribute("style") ?? "");
   if (
-    !hatteBild ||
+    !hatteGrund ||
     neu.hasAttribute("bgcolor") ||
     !/^(initial|transparent)?$/.test(neu.style.backgroundColor)
   )

@@ -13,11 +13,17 @@ const anzahl = (wahl: string, was: RegExp) => wahl.match(was)?.length ?? 0;
 const rang = (wahl: string) =>
   10_000 * anzahl(wahl, /#/g) + 100 * anzahl(wahl, /[.[:]/g) + anzahl(wahl, /(?<![\w.#:[-])[a-z]/gi);
 
+/** What is written goes out on white paper, however dark the window is. */
+const aufWeiss = (media: string) =>
+  media.replace(/\(prefers-color-scheme:\s*(\w+)\)/gi, (_, wie: string) =>
+    /dark/i.test(wie) ? "(max-width: 0px)" : "(min-width: 0px)",
+  );
+
 /** Those that hold here and now, as where the message is read. */
 function* geltende(alle: CSSRuleList): Generator<CSSStyleRule> {
   for (const r of alle)
     if (r instanceof CSSStyleRule) yield r;
-    else if (r instanceof CSSMediaRule && matchMedia(r.media.mediaText).matches) yield* geltende(r.cssRules);
+    else if (r instanceof CSSMediaRule && matchMedia(aufWeiss(r.media.mediaText)).matches) yield* geltende(r.cssRules);
 }
 
 /** For whom, and what; the strongest last. */

@@ -163,6 +163,15 @@ export function brichUm(body: HTMLElement): void {
   }
 }
 
+/** Some programs name a list's signs at each of its entries. */
+function nenneListen(body: HTMLElement): void {
+  for (const liste of body.querySelectorAll<HTMLElement>(`ol:not(${GANZES})`)) {
+    const arten = new Set([...liste.children].map((li) => (li as HTMLElement).style.listStyleType));
+    const [art] = arten;
+    if (arten.size === 1 && art) liste.style.listStyleType = art;
+  }
+}
+
 /** As some office programs write what stands before a list's entries. */
 const PUNKT = /^\s*(?:([·•§▪o–-])|(\d{1,3}|[a-z])[.)])\u00a0[\s\u00a0]+/;
 
@@ -257,6 +266,7 @@ export function einzufuegen(html: string): string {
   // Out of another text that was written here it comes as it is.
   if (!html.includes("data-pm-slice")) {
     alsStile(body);
+    nenneListen(body);
     brichUm(body);
     nenneBloecke(body);
     dunkleAb(body);
@@ -270,7 +280,11 @@ export function einzufuegen(html: string): string {
       e.removeAttribute("style");
   }
   // Behind a table there must be a line to go on in, else the cursor lands before it.
-  if (body.lastElementChild?.matches("table, blockquote")) body.append(document.createElement("p"));
+  const letztes = [...body.querySelectorAll("table, blockquote")].findLast((e) => !e.parentElement!.closest(GANZES));
+  const dahinter = document.createRange();
+  dahinter.setStartAfter(letztes ?? body.lastChild ?? body);
+  dahinter.setEndAfter(body.lastChild ?? body);
+  if (letztes && !dahinter.toString().trim()) body.append(document.createElement("p"));
   return body.innerHTML;
 }
 
