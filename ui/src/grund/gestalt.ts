@@ -39,8 +39,13 @@ const BLOECKE = new Set([
   ..."body caption details dialog fieldset form html legend optgroup search summary".split(" "),
 ]);
 
+/** Whether it has a place of its own, wherever the text around it is. */
+export const schwebt = (e: Element): boolean =>
+  e.hasAttribute("style") && /absolute|fixed/.test(geltendes(e)("position"));
+
 /** Whether it stands in lines of its own. */
 export function istBlock(e: Element): boolean {
+  if (schwebt(e)) return true;
   const anzeige = e.hasAttribute("style") ? geltendes(e)("display") : "";
   return anzeige ? !/^(inline|contents|ruby|table-cell)/.test(anzeige) : BLOECKE.has(e.localName);
 }
@@ -53,11 +58,11 @@ export function ausgeblendet(e: Element): boolean {
   if (!e.hasAttribute("style")) return false;
   const wert = geltendes(e);
   if (wert("display") === "none" || istNull(wert("opacity"))) return true;
-  const schwebt = /absolute|fixed/.test(wert("position"));
-  if (schwebt && ["left", "top"].some((name) => /^-\d{3}/.test(wert(name)))) return true;
+  const frei = schwebt(e);
+  if (frei && ["left", "top"].some((name) => /^-\d{3}/.test(wert(name)))) return true;
   if (/^-(?:[7-9]\d\d|\d{4})/.test(wert("text-indent"))) return true; // a margin takes back less than that
   const flach = [wert("height"), wert("max-height")].some((hoehe) => istNull(hoehe) || hoehe === "1px");
-  return flach && /hidden|clip/.test(wert("overflow") || wert("overflow-y")) && (schwebt || istBlock(e));
+  return flach && /hidden|clip/.test(wert("overflow") || wert("overflow-y")) && (frei || istBlock(e));
 }
 
 /** Whether its text is seen; what stands in it may say otherwise for itself. `davor`: of what is around it. */
@@ -66,9 +71,11 @@ export interface Sichtbarkeit {
   winzig: boolean;
 }
 export function sichtbarkeit(e: Element, davor: Sichtbarkeit): Sichtbarkeit {
-  if (!e.hasAttribute("style")) return davor;
+  if (!e.hasAttribute("style") && !e.matches("font[size]")) return davor;
   const wert = geltendes(e);
-  const [sicht, groesse] = [wert("visibility"), wert("font-size")];
+  const sicht = wert("visibility");
+  // The shorthand names a size, too, and the one that stands later holds.
+  const groesse = e.matches("font[size]") ? "medium" : wert("font-size") || (wert("font") && "medium");
   return {
     verborgen: sicht ? /hidden|collapse/.test(sicht) : davor.verborgen,
     winzig: groesse ? istNull(groesse) : davor.winzig,

@@ -17,6 +17,11 @@ describe("HTML for the editors", () => {
       '<section>10</section><span style="display: block">5 Tage</span><h5>a</h5><center>b</center><dl><dt>c</dt><dd>d</dd></dl>',
     ],
     [
+      "keeps what has its own place or size apart and there",
+      '<b style="position: absolute; left: 9px">12</b><i style="position: absolute">5</i><td style="font-size: 0"><u style="font: 14px Arial">a</u><font size="3">b</font></td>',
+      '<b style="left: 9px; display: block;">12</b><i style="display: block;">5</i><u style="font: 14px Arial">a</u><font size="3">b</font>',
+    ],
+    [
       "keeps lines that hang out of their indent",
       '<p style="margin-left: 141.6pt; text-indent: -141.6pt">Datum: 4. Mai</p><p style="text-indent: -9999px">a</p>',
       '<p style="margin-left: 141.6pt; text-indent: -141.6pt">Datum: 4. Mai</p>',

@@ -5,7 +5,15 @@ import HTML from "../../gemeinsam/html.json";
 import { ALS_BLOCK } from "./aufwand";
 import { istBriefbild } from "./briefbilder";
 import { liesFremdes } from "./fremd";
-import { angabenIn, ausgeblendet, FUNKTION, istBlock, sichtbarkeit, type Sichtbarkeit } from "./gestalt";
+import {
+  angabenIn,
+  ausgeblendet,
+  FUNKTION,
+  istBlock,
+  schwebt,
+  sichtbarkeit,
+  type Sichtbarkeit,
+} from "./gestalt";
 
 /** A message may have more while it is only read. */
 export const FUER_EDITOREN = {
@@ -22,7 +30,9 @@ const DATENBILD = new RegExp(`^data:image/(${HTML.bilder.join("|")});base64,`, "
 const STILE_WEG = new RegExp(`^(?:-[a-z]+-)?(?:${HTML.stileWeg.join("|")})(?:-|$)|^--`);
 /** Only a function can load something, and those that can't are known. */
 const laedt = (wert: string): boolean =>
-  [...wert.matchAll(/(?<![\w-])([\w-]+)\(/g)].some(([, name]) => !HTML.funktionen.includes(name!.toLowerCase()));
+  [...wert.matchAll(/(?<![\w-])([\w-]+)\(/g)].some(
+    ([, name]) => !HTML.funktionen.includes(name!.toLowerCase()),
+  );
 
 /** A style without what does more than look like something; null when nothing remains. */
 function reinerStil(stil: string): string | null {
@@ -115,6 +125,8 @@ function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbark
       const wert = reinesAttribut(name, a.name, a.value);
       if (wert !== null) neu.setAttribute(a.name, wert);
     }
+    // It loses its place, and must not run into others.
+    if (HTML.elemente.zeile.includes(name) && schwebt(kind)) neu.style.display = "block";
     if (kind.hasAttribute(ALS_BLOCK)) neu.style.setProperty("display", "block", "important");
     gibGrund(neu, kind);
     reinige(kind, neu, dok, sichtbarkeit(kind, sicht));

@@ -23,7 +23,8 @@ const aufWeiss = (media: string) =>
 function* geltende(alle: CSSRuleList): Generator<CSSStyleRule> {
   for (const r of alle)
     if (r instanceof CSSStyleRule) yield r;
-    else if (r instanceof CSSMediaRule && matchMedia(aufWeiss(r.media.mediaText)).matches) yield* geltende(r.cssRules);
+    else if (r instanceof CSSMediaRule && matchMedia(aufWeiss(r.media.mediaText)).matches)
+      yield* geltende(r.cssRules);
 }
 
 /** For whom, and what; the strongest last. */

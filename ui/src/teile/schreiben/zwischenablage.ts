@@ -280,7 +280,9 @@ export function einzufuegen(html: string): string {
       e.removeAttribute("style");
   }
   // Behind a table there must be a line to go on in, else the cursor lands before it.
-  const letztes = [...body.querySelectorAll("table, blockquote")].findLast((e) => !e.parentElement!.closest(GANZES));
+  const letztes = [...body.querySelectorAll("table, blockquote")].findLast(
+    (e) => !e.parentElement!.closest(GANZES),
+  );
   const dahinter = document.createRange();
   dahinter.setStartAfter(letztes ?? body.lastChild ?? body);
   dahinter.setEndAfter(body.lastChild ?? body);
