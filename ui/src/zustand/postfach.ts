@@ -4,6 +4,7 @@ import { fehlertext, fehltHier, grundVon } from "../aufruf";
 import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
 import type { Kontoangabe, Ordner } from "../typen";
+import { weg } from "./weg";
 
 interface Postfachstand {
   /** Undefined until the first answer. */
@@ -55,8 +56,15 @@ let hier = () => "";
 /** For the kind of window, which knows in which mailbox the user is. */
 export const setzeHier = (welches: typeof hier): void => void (hier = welches);
 
+/** Whose folder a view beside the mail shows. */
+const gezeigte = new Map<string, string>();
+export function merkeFachkonto(konto: string | undefined): void {
+  if (konto) gezeigte.set(weg.lies().id, konto);
+  else gezeigte.delete(weg.lies().id);
+}
+
 /** The mailbox in which the user is. A letter that names none is written there. */
-export const arbeitskonto = (): string => bleibendesKonto(hier());
+export const arbeitskonto = (): string => bleibendesKonto(gezeigte.get(weg.lies().id) ?? hier());
 
 /** Where he makes something for himself: others read in a shared one, so it goes to the account that opens it. */
 export function eigenesKonto(konto = arbeitskonto()): string {

@@ -3,7 +3,7 @@
 import { fehlertext, nicht } from "../../aufruf";
 import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { meldeFehler } from "../../teile/Meldungen";
-import { postfaecher } from "../../zustand/postfach";
+import { merkeFachkonto, postfaecher } from "../../zustand/postfach";
 import { fuer, mitAenderungen, schluessel, zeigeBisGetan, type Aenderung } from "./aenderungen";
 import { fachVon, gezaehlt, type Eintrag, type Fach } from "./fach";
 
@@ -69,6 +69,7 @@ export class Bestand<E extends Eintrag> {
   constructor(readonly quelle: Quelle<E>) {
     this.geladen.horche(() => this.stand.setze((s) => behalte(s, this.mitAenderungen())));
     this.fach.horche(() => {
+      merkeFachkonto(this.fach.lies()?.konto);
       this.suche(this.suchtext.lies(), 0);
       this.lassFremdes();
     });

@@ -41,7 +41,7 @@ export const adressbuecher: Fachart<Kontakt> = {
 };
 
 export function schreibeAn(k: Kontakt, adresse = k.adressen[0]!): void {
-  void verfasse({ an: alsEintrag({ name: k.name, email: adresse }), konto: k.konto });
+  void verfasse({ an: alsEintrag({ name: k.name, email: adresse }), konto: eigenesKonto() });
 }
 
 export async function setzeBinIch(k: Kontakt, wert: boolean): Promise<void> {
