@@ -428,8 +428,12 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
 Result<void> Speicher::widerrufen(int64_t gespraech, int64_t frage, int64_t now) {
   TRY(halbe_antwort_behalten(gespraech, now));
   const auto aktionen = TRY(db_->all<std::optional<int64_t>>(
+      // Other orders that wait go on: they are about something else.
       "UPDATE arbeit SET status='abgebrochen' WHERE gespraech=?1 AND status IN ('wartet','laeuft') AND "
-      "(art='chat' OR art='freigabe' AND frage=(SELECT max(id) FROM nachrichten WHERE gespraech=?1 AND "
+      "(id=(SELECT id FROM arbeit WHERE gespraech=?1 AND art='chat' AND status IN ('wartet','laeuft') ORDER "
+      "BY "
+      "status='laeuft' DESC,id DESC LIMIT 1) OR art='freigabe' AND frage=(SELECT max(id) FROM nachrichten "
+      "WHERE gespraech=?1 AND "
       "rolle='nutzer' AND id<?2)) RETURNING iif(art='freigabe',json_extract(inhalt,'$.aktion'),NULL)",
       gespraech, frage));
   for (const auto& jede : aktionen)
