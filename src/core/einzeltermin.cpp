@@ -1,6 +1,7 @@
 #include "core/einzeltermin.h"
 
 #include <algorithm>
+#include <ranges>
 #include <tuple>
 
 #include "core/texte.h"
@@ -21,6 +22,10 @@ int64_t geteilt(int64_t zahl, int64_t durch) {  // rounded down, before 1970 as 
 
 Datum datum(int64_t tag) {
   return Zeitzone("Etc/UTC").datum(tag * tag_ms);
+}
+
+Wochentag wochentag(int64_t tag) {
+  return static_cast<Wochentag>(datum(tag).wochentag);
 }
 
 // Which of its rounds a day belongs to: a series has the same dates in each.
@@ -56,16 +61,29 @@ int64_t dauer(const CalendarEvent& termin) {
   return termin.ende_ms - termin.beginn_ms;
 }
 
-// The day, the hour and the length are three statements: who only moved a date to three o'clock has it at
-// three, also when the series goes to another weekday. That it lasts the whole day says both hour and length.
-void eigene_zeit(const CalendarEvent& frueher, const CalendarEvent& er, const CalendarEvent& regel,
-                 bool verlegbar, CalendarEvent& soll) {
+bool gleiche_stunde(const CalendarEvent& einer, const CalendarEvent& anderer) {
   const auto tageszeit = [](const CalendarEvent& termin) {
     return Zeitzone(termin.ganztaegig ? "Etc/UTC" : "").wanduhr(termin.beginn_ms).substr(10);
   };
+  return einer.ganztaegig == anderer.ganztaegig && tageszeit(einer) == tageszeit(anderer);
+}
+
+bool hat_eigenen_tag(const CalendarEvent& regel, const Einzeltermin& einzeln) {
+  return einzeln.eigener_tag || erster_tag(*einzeln.termin) != erster_tag(regel);
+}
+
+bool hat_eigene_stunde(const CalendarEvent& regel, const Einzeltermin& einzeln) {
+  return einzeln.eigene_stunde || !gleiche_stunde(*einzeln.termin, regel);
+}
+
+// The day, the hour and the length are three statements: who only moved a date to three o'clock has it at
+// three, also when the series goes to another weekday. That it lasts the whole day says both hour and length.
+void eigene_zeit(const CalendarEvent& frueher, const Einzeltermin& einzeln, const CalendarEvent& regel,
+                 bool verlegbar, CalendarEvent& soll) {
+  const CalendarEvent& er = *einzeln.termin;
   const bool gleiche_art = er.ganztaegig == frueher.ganztaegig;
-  const CalendarEvent &tag = !verlegbar || erster_tag(er) == erster_tag(frueher) ? regel : er,
-                      &stunde = gleiche_art && tageszeit(er) == tageszeit(frueher) ? regel : er;
+  const CalendarEvent &tag = verlegbar && hat_eigenen_tag(frueher, einzeln) ? er : regel,
+                      &stunde = hat_eigene_stunde(frueher, einzeln) ? er : regel;
   const bool eigene_laenge = !gleiche_art || dauer(er) != dauer(frueher);
   const CalendarEvent& laenge =
       stunde.ganztaegig == er.ganztaegig && (eigene_laenge || regel.ganztaegig != er.ganztaegig) ? er : regel;
@@ -126,6 +144,11 @@ std::vector<int64_t> serientage(const CalendarEvent& serie, int64_t bis) {
   return tage;
 }
 
+bool endet_vor(const CalendarEvent& serie, int64_t tag) {
+  const auto tage = serientage(serie, tag + 366);
+  return tage.empty() || tage.back() < tag;
+}
+
 std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEvent& neu, int64_t weiter,
                                       int64_t bis) {
   const auto davor = Wiederholung::aus_rrule(alt.wiederholung.value_or("")),
@@ -145,7 +168,7 @@ std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEv
     if (std::ranges::binary_search(neue, dann)) {
       paare.emplace(tag, dann);
       am_selben_tag.push_back(dann);
-    } else {
+    } else if (dann > erster_tag(neu) || std::ranges::count(danach->tage, wochentag(dann)) == 0) {
       uebrige[runde(*danach, erster_tag(neu), dann)].push_back(tag);
     }
   }
@@ -153,10 +176,38 @@ std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEv
   for (const int64_t tag : neue)
     if (!std::ranges::binary_search(am_selben_tag, tag))
       freie[runde(*danach, erster_tag(neu), tag)].push_back(tag);
-  for (const auto& [wann, tage] : uebrige)
-    for (size_t i = 0; i < std::min(tage.size(), freie[wann].size()); ++i)
-      paare.emplace(tage[i], freie[wann][i]);
+  for (const auto& [wann, tage] : uebrige) {
+    const auto& dort = freie[wann];
+    const size_t zahl = std::min(tage.size(), dort.size());
+    const size_t ab = wann == 0 ? tage.size() - zahl : 0;  // the first one may have begun before
+    for (size_t i = 0; i < zahl; ++i) paare.emplace(tage[ab + i], dort[i]);
+  }
   return paare;
+}
+
+int64_t schnitt(const CalendarEvent& alt, const CalendarEvent& neu, const std::vector<Einzeltermin>& einzelne,
+                int64_t jetzt) {
+  const Zeitzone uhr(alt.ganztaegig ? "Etc/UTC" : "");
+  const auto beginnt = [&](int64_t tag) {
+    const auto einzeln = std::ranges::find(einzelne, tag, &Einzeltermin::tag);
+    if (einzeln != einzelne.end() && einzeln->termin) return einzeln->termin->beginn_ms;
+    return uhr.mitgewandert(alt.beginn_ms, uhr.tagesbeginn(erster_tag(alt) * tag_ms),
+                            uhr.tagesbeginn(tag * tag_ms));
+  };
+  int64_t ab = erster_tag(neu);
+  for (const auto& [tag, _] : std::views::reverse(nachfolger(alt, neu, 0, ab - 1))) {
+    if (tag == erster_tag(alt) || beginnt(tag) <= jetzt) break;
+    ab = tag;
+  }
+  return ab;
+}
+
+void eigenes_merken(const CalendarEvent& alt, const Einzeltermin& einzeln, Einzeltermin& jetzt) {
+  if (!einzeln.termin || !jetzt.termin) return;
+  const CalendarEvent regel = regelhaft(alt, einzeln.eigentlich);
+  jetzt.eigener_tag =
+      hat_eigenen_tag(regel, einzeln) && erster_tag(*jetzt.termin) == erster_tag(*einzeln.termin);
+  jetzt.eigene_stunde = hat_eigene_stunde(regel, einzeln) && gleiche_stunde(*jetzt.termin, *einzeln.termin);
 }
 
 CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,
@@ -170,7 +221,7 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
     soll.nachricht = er.nachricht;
     soll.html = er.html;
   }
-  eigene_zeit(frueher, er, regel, verlegbar, soll);
+  eigene_zeit(frueher, einzeln, regel, verlegbar, soll);
 
   CalendarEvent danach = jetzt;
   if (jetzt.titel == er.titel || jetzt.titel == regel.titel) danach.titel = soll.titel;

@@ -15,7 +15,10 @@ struct Einzeltermin {
   int64_t tag = 0;  // on which the series has it, by its rule as this computer tells it; counted from 1970
   int64_t eigentlich = 0;               // when it would begin
   std::optional<CalendarEvent> termin;  // as it is; none: it was called off
-  FIELDS(tag, eigentlich, termin)
+  // Somebody has chosen its day, its hour, although the series has come to the same by now.
+  bool eigener_tag = false, eigene_stunde = false;
+  FIELDS(tag, eigentlich, termin, eigener_tag, eigene_stunde)
+  DEFAULTED(eigener_tag, eigene_stunde)
 };
 
 std::string serie_von(const CalendarEvent& termin);  // the id of the series to which the date belongs, or ""
@@ -41,10 +44,22 @@ private:
 // The days on which it has its dates up to this one, those included that were called off.
 std::vector<int64_t> serientage(const CalendarEvent& serie, int64_t bis);
 
+// Whether it has none on this day or later.
+bool endet_vor(const CalendarEvent& serie, int64_t tag);
+
 // For each day of `alt` up to `bis` that of the date which takes its place in `neu`. A day of another rhythm
 // may have none. `weiter`: by how many days all of them were moved.
 std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEvent& neu, int64_t weiter,
                                       int64_t bis);
+
+// From which day on the dates of `alt` go along when `neu` takes their place, `einzelne` being the different
+// ones: those in the week or month in which it begins as well, unless they are over.
+int64_t schnitt(const CalendarEvent& alt, const CalendarEvent& neu, const std::vector<Einzeltermin>& einzelne,
+                int64_t jetzt);
+
+// `jetzt` is what has become of `einzeln` since its series `alt` changed: a day and an hour of its own remain
+// so.
+void eigenes_merken(const CalendarEvent& alt, const Einzeltermin& einzeln, Einzeltermin& jetzt);
 
 // The date `dort` of `neu`, with what was different about `einzeln` in `alt`. What somebody has made of it
 // since stays. `verlegbar`: no other date is in the way of a day of its own.

@@ -219,6 +219,9 @@ struct Serien : Kern<Anbieter> {
   }
   std::string neues_formular() { return "f" + std::to_string(++nummer); }
 
+  // Never that of a single date: only the device that takes the series there knows afterwards whose it was.
+  int serienstunde() { return 7 + 2 * eins_von(6); }
+
   std::string schritt() {
     Seriensoll& serie = alle[static_cast<size_t>(eins_von(alle.size()))];
     const int welches = eins_von(2), was = eins_von(11);
@@ -261,7 +264,7 @@ struct Serien : Kern<Anbieter> {
         eingabe.vorher->nachricht = OK(geraet(welches).termin_holen(jetzt.id)).value().nachricht;
       }
       if (was == 4) {
-        const int uhr = 7 + eins_von(12), weiter = eins_von(3) ? 0 : 1;
+        const int uhr = eins_von(6) ? 8 + 2 * eins_von(6) : serie.stunde, weiter = eins_von(3) ? 0 : 1;
         const int dauer = eins_von(2) ? 1 : 2;
         eingabe.beginnMs = um(einer.regeltag + weiter, uhr);
         eingabe.endeMs = eingabe.beginnMs + dauer * stunde;
@@ -276,7 +279,7 @@ struct Serien : Kern<Anbieter> {
     if (was < 7) {  // dragged, with all the others
       if (einer.abgesagt || einer.tag || einer.stunde || einer.dauer) return "";
       const CalendarEvent jetzt = termin(serie, einer);
-      const int uhr = 7 + eins_von(12);
+      const int uhr = serienstunde();
       const int64_t am = einer.regeltag;
       const int64_t beginn = um(am, uhr);
       const Serienverschiebung zug{serie.id,
@@ -285,8 +288,6 @@ struct Serien : Kern<Anbieter> {
                                    jetzt.id,
                                    neues_formular()};
       serie.stunde = uhr;
-      for (Datumssoll& jeder : serie.termine)
-        if (jeder.stunde == uhr) jeder.stunde.reset();
       bestellen(
           welches, [&](Postfach& p) { return p.serie_verschieben(zug); }, nullptr);
       return wo + "all dragged to " + std::to_string(uhr);
@@ -299,11 +300,9 @@ struct Serien : Kern<Anbieter> {
       if (eins_von(2)) eingabe.ort = serie.ort = "Raum " + std::to_string(nummer);
       if (eins_von(2)) eingabe.nachricht = serie.text = "Text " + std::to_string(nummer);
       if (eins_von(2)) {
-        serie.stunde = 7 + eins_von(12);
+        serie.stunde = serienstunde();
         eingabe.beginnMs = um(serie.termine.front().regeltag, serie.stunde);
         eingabe.endeMs = eingabe.beginnMs + serie.dauer * stunde;
-        for (Datumssoll& jeder : serie.termine)
-          if (jeder.stunde == serie.stunde) jeder.stunde.reset();
       }
       bestellen(
           welches, [&](Postfach& p) { return p.termin_speichern(eingabe); }, nullptr);
@@ -314,11 +313,10 @@ struct Serien : Kern<Anbieter> {
     const int frueher = serie.termine[stelle - 1].tag ? 0 : eins_von(2);
     Seriensoll neue = serie;
     neue.termine.assign(serie.termine.begin() + static_cast<ptrdiff_t>(stelle), serie.termine.end());
-    neue.stunde = 7 + eins_von(12);
+    neue.stunde = serienstunde();
     for (Datumssoll& jeder : neue.termine) {
       jeder.regeltag -= frueher;
       if (jeder.tag == jeder.regeltag) jeder.tag.reset();
-      if (jeder.stunde == neue.stunde) jeder.stunde.reset();
     }
     eingabe.beginnMs = um(neue.termine.front().regeltag, neue.stunde);
     eingabe.endeMs = eingabe.beginnMs + serie.dauer * stunde;
@@ -339,6 +337,16 @@ struct Serien : Kern<Anbieter> {
     eingabe.formular = neues_formular();
     wie(eingabe);
     OK(this->postfach().termin_speichern(eingabe));
+  }
+
+  // With all the others, as the user sees it.
+  Result<std::string> ziehen(const std::string& serie, const CalendarEvent& gesehen, int64_t weiter,
+                             int welches = 0) {
+    return geraet(welches).serie_verschieben({serie,
+                                              {gesehen.beginn_ms, gesehen.ende_ms, false},
+                                              {gesehen.beginn_ms + weiter, gesehen.ende_ms + weiter, false},
+                                              gesehen.id,
+                                              neues_formular()});
   }
 
   void pruefen(int schritte) {
@@ -428,6 +436,146 @@ TYPED_TEST(Serien, GuestsHearOfTheNewOneOnceAndOfTheFormerOnesEndOnce) {
   serie.termine.resize(2);
   this->alle.push_back(neue);
   EXPECT_EQ(this->ist(), this->soll());
+}
+
+// Days are counted from this week's Monday on. One date was moved to the next day at three o'clock, one
+// called off. Nothing else moves than what the form says.
+TYPED_TEST(Serien, GoOnFromALaterDayWithTheDatesThatTheFormNames) {
+  const int64_t heute = erster_tag({.beginn_ms = tamrek::now_ms()}), montag = heute - (heute + 3) % 7;
+  const struct {
+    const char* was;
+    int64_t erster;
+    const char* regel;
+    int64_t verlegt, weg;  // or none
+    int64_t ab;
+    const char *neue, *danach;
+  } faelle[] = {
+      {"a later weekday", -27, "WEEKLY;BYDAY=TU;COUNT=8", 0, 15, 10, "WEEKLY;BYDAY=TH;COUNT=3",
+       "1@9 10@11 24@11 "},
+      {"an earlier weekday", -27, "WEEKLY;BYDAY=TU;COUNT=8", 0, 15, 7, "WEEKLY;BYDAY=MO;COUNT=3",
+       "1@9 7@11 21@11 "},
+      {"another rhythm", -27, "WEEKLY;BYDAY=TU;COUNT=8", 0, 0, 8, "DAILY;COUNT=4",
+       "1@9 8@11 9@11 10@11 11@11 "},
+      {"one that is over", -27, "WEEKLY;BYDAY=TU;COUNT=2", 0, 0, 8, "WEEKLY;BYDAY=TU;COUNT=2", "8@11 15@11 "},
+      {"where one has gone already", -27, "WEEKLY;BYDAY=TU;COUNT=7", 8, 0, 9, "WEEKLY;BYDAY=WE;COUNT=2",
+       "1@9 9@15 16@11 "},
+      {"working days", -28, "WEEKLY;BYDAY=MO,TU,WE,TH,FR;COUNT=30", 0, 10, 9,
+       "WEEKLY;BYDAY=MO,TU,WE,TH,FR;COUNT=3", "0@9 1@9 2@9 3@9 4@9 7@9 8@9 9@11 11@11 "},
+      {"before it has begun", 8, "WEEKLY;BYDAY=TU;COUNT=5", 0, 29, 15, "WEEKLY;BYDAY=TU;COUNT=4",
+       "15@11 22@11 36@11 "},
+      {"… each day", 8, "DAILY;COUNT=5", 0, 11, 10, "DAILY;COUNT=3", "10@11 12@11 "},
+      {"… and earlier", 15, "WEEKLY;BYDAY=TU;COUNT=3", 0, 22, 8, "WEEKLY;BYDAY=TU;COUNT=4",
+       "8@11 15@11 29@11 "},
+  };
+  const auto backend = this->anbieter.backend();
+  for (const auto& fall : faelle) {
+    SCOPED_TRACE(fall.was);
+    const auto um = [&](int64_t tag, int uhr) { return this->um(montag + tag, uhr); };
+    const auto termine = [&] { return OK(backend->events(um(0, 0), um(90, 0))).termine; };
+    TerminEingabe neu{.titel = "Runde", .beginnMs = um(fall.erster, 9), .endeMs = um(fall.erster, 10)};
+    neu.serie = std::string("FREQ=") + fall.regel;
+    const std::string id = OK(this->postfach().termin_speichern(neu));
+    for (const CalendarEvent& jeder : termine()) {
+      const int64_t tag = erster_tag(jeder) - montag;
+      if (fall.weg && tag == fall.weg) OK(backend->event_delete(jeder.id));
+      if (!fall.verlegt || tag != fall.verlegt) continue;
+      CalendarEvent eigener = jeder;
+      eigener.beginn_ms = um(tag + 1, 15);
+      eigener.ende_ms = um(tag + 1, 16);
+      OK(backend->event_save(eigener, jeder));
+    }
+    this->aendern(
+        [&](TerminEingabe& e) {
+          e.beginnMs = um(fall.ab, 11);
+          e.endeMs = um(fall.ab, 12);
+          e.serie = std::string("FREQ=") + fall.neue;
+        },
+        OK(backend->event_by_id(id)).value());
+    std::string alle;
+    for (const CalendarEvent& jeder : termine())
+      alle += std::to_string(erster_tag(jeder) - montag) + "@" +
+              std::to_string(std::stoi(Zeitzone("").wanduhr(jeder.beginn_ms).substr(11, 2))) + " ";
+    EXPECT_EQ(alle, fall.danach);
+    for (const server::Item& serie : this->box.items("calendar")) this->box.remove(serie.id);
+  }
+}
+
+// The user saw it on its day at nine, and drags it to the next day at ten, with all the others. The telephone
+// has put it elsewhere meanwhile.
+TYPED_TEST(Serien, GoWhereTheUserHasDraggedThem) {
+  this->neue_serie(false);
+  Seriensoll& serie = this->alle[0];
+  const CalendarEvent gesehen = this->termin(serie, serie.termine[10]);
+  CalendarEvent verlegt = gesehen;
+  verlegt.beginn_ms += 2 * tag + 3 * stunde;
+  verlegt.ende_ms += 2 * tag + 3 * stunde;
+  OK(this->anbieter.backend()->event_save(verlegt, gesehen));
+  serie.termine[10].tag = serie.termine[10].regeltag + 2;
+  serie.termine[10].stunde = 12;
+  OK(this->ziehen(serie.id, gesehen, tag + stunde));
+  for (Datumssoll& jeder : serie.termine) ++jeder.regeltag;
+  serie.stunde = 10;
+  EXPECT_EQ(this->ist(), this->soll());
+}
+
+// One date has an hour of its own, one a day of its own. The series comes to the same, and goes again.
+TYPED_TEST(Serien, GiveBackWhatWasThereWhenAMoveIsTakenBack) {
+  this->neue_serie(true);
+  Seriensoll& serie = this->alle[0];
+  for (const size_t wo : {12, 14}) {
+    const CalendarEvent jetzt = this->termin(serie, serie.termine[wo]);
+    const int64_t weiter = wo == 12 ? 5 * stunde : tag;
+    this->aendern([&](TerminEingabe& e) { e.beginnMs += weiter, e.endeMs += weiter; }, jetzt);
+  }
+  serie.termine[12].stunde = 14;
+  serie.termine[14].tag = serie.termine[14].regeltag + 1;
+  const auto verschieben = [&](int tage, int stunden) {
+    OK(this->ziehen(serie.id, this->termin(serie, serie.termine[16]), tage * tag + stunden * stunde));
+    for (Datumssoll& jeder : serie.termine) jeder.regeltag += tage;
+    serie.stunde += stunden;
+    EXPECT_EQ(this->ist(), this->soll());
+  };
+  verschieben(1, 5);
+  verschieben(-1, -5);
+  verschieben(1, 5);
+  verschieben(1, 1);
+}
+
+TYPED_TEST(Serien, KeepForTheNextSyncWhatAServerInTroubleHasRefused) {
+  this->neue_serie(true);
+  Seriensoll& serie = this->alle[0];
+  const CalendarEvent jetzt = this->termin(serie, serie.termine[12]);
+  this->aendern(
+      [&](TerminEingabe& e) { e.titel = *(serie.termine[12].titel = "Mit Eva"), e.endeMs += stunde; }, jetzt);
+  serie.termine[12].dauer = 2;
+  const CalendarEvent gezogen = this->termin(serie, serie.termine[14]);
+  this->anbieter.http.fault({.kind = server::Fault::Kind::refuse,
+                             .match = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH",
+                             .status = 500,
+                             .skip = 1,
+                             .times = 8});
+  OK(this->ziehen(serie.id, gezogen, stunde));
+  this->anbieter.http.clear_faults();
+  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  serie.stunde = 10;
+  EXPECT_EQ(this->ist(), this->soll());
+}
+
+// While the new one is being made.
+TYPED_TEST(Serien, DontBeginAnewWhenSomebodyHasDeletedThem) {
+  this->neue_serie(true);
+  const CalendarEvent ganze = OK(this->anbieter.backend()->event_by_id(this->alle[0].id)).value();
+  this->anbieter.http.fault(
+      {.kind = server::Fault::Kind::delay,
+       .match = std::is_same_v<TypeParam, postfach::Exchange> ? "CreateItem" : "POST /me/events",
+       .before = [&] { OK(this->anbieter.backend()->event_delete(ganze.id)); }});
+  TerminEingabe eingabe = this->form(ganze);
+  eingabe.formular = this->neues_formular();
+  eingabe.beginnMs = this->um(this->alle[0].termine[12].regeltag, 11);
+  eingabe.endeMs = eingabe.beginnMs + stunde;
+  EXPECT_FALSE(this->postfach().termin_speichern(eingabe));
+  EXPECT_THAT(this->ist(), testing::IsEmpty());
+  EXPECT_EQ(std::ranges::count(this->post(), server::Meeting::request), 1);
 }
 
 // The telephone changes single dates at the very moment when the whole series moves, or begins anew.
@@ -599,6 +747,10 @@ TYPED_TEST(Serien, AFormerIdOfADateLeadsToThePresentOne) {
   OK(this->postfach().termin_entfernen(weg.id));
   EXPECT_EQ(this->ist(), this->soll());
   EXPECT_FALSE(this->geraet(1).termin_entfernen(anderer.id)) << "another device doesn't know, and says so";
+  EXPECT_FALSE(this->ziehen(this->alle[0].id, anderer, stunde, 1)) << "nor does it move those that are over";
+  EXPECT_EQ(this->ist(), this->soll());
+  OK(this->ziehen(this->alle[0].id, anderer, 2 * stunde));  // to eleven on the day on which it was
+  for (Datumssoll& jeder : this->alle[1].termine) ++jeder.regeltag;
   EXPECT_EQ(this->ist(), this->soll());
 }
 

@@ -233,7 +233,7 @@ TYPED_TEST(Termine, ASeriesThatIsMovedHasTheDatesThatSomebodyHasAskedFor) {
   const struct {
     const char *beginn, *dort, *hier;  // the first date; the rule by now, and in the form
     size_t danach;
-  } faelle[] = {{"2025-05-06T07:00:00Z", "TU;COUNT=12", "TU;COUNT=10", 12},  // most are over …
+  } faelle[] = {{"2025-05-06T07:00:00Z", "TU;COUNT=12", "TU;COUNT=3", 12},  // most are over: three are left …
                 {"2025-05-06T07:00:00Z", "TU;COUNT=10", "TU;COUNT=20", 7 + 20},
                 {"2025-05-06T07:00:00Z", "TU;COUNT=10", "TU;COUNT=2", 7 + 2},
                 {"2025-05-06T07:00:00Z", "TU;COUNT=10", "TU,TH;COUNT=6", 7 + 6},

@@ -24,20 +24,13 @@ std::optional<Serienwechsel> letzter_stand(const tamrek_store::Versuch& versuch)
   return gelesen ? std::optional(std::move(*gelesen)) : std::nullopt;
 }
 
-// The former series, up to the day before the new one begins.
+// The former series, with the dates that stay.
 CalendarEvent verkuerzt(const Serienwechsel& wechsel) {
   CalendarEvent kuerzer = wechsel.bisher;
   auto regel = Wiederholung::aus_rrule(kuerzer.wiederholung.value_or(""));
-  if (regel) regel->ende = BisMs{erster_tag(wechsel.neu) * tag_ms - 1000};
+  if (regel) regel->ende = BisMs{wechsel.ab * tag_ms - 1000};
   if (regel) kuerzer.wiederholung = regel->rrule();
   return kuerzer;
-}
-
-// Whether the former series has no date any more on or after the first day of the new one.
-bool ist_geendet(const Serienwechsel& wechsel, const CalendarEvent& dort) {
-  const int64_t erster = erster_tag(wechsel.neu);
-  const auto tage = serientage(dort, erster + 366);
-  return tage.empty() || tage.back() < erster;
 }
 
 // One date of a series that was changed by itself.
@@ -57,7 +50,7 @@ std::map<int64_t, const Einzeltermin*> an_ihren_tagen(const Serienwechsel& wechs
   std::map<int64_t, const Einzeltermin*> soll;
   for (const Einzeltermin& jeder : wechsel.einzelne)
     if (const auto platz = plaetze.find(jeder.tag);
-        platz != plaetze.end() && (!neue || jeder.tag >= erster_tag(danach)))
+        platz != plaetze.end() && (!neue || jeder.tag >= wechsel.ab))
       soll.emplace(platz->second, &jeder);
   return soll;
 }
@@ -71,6 +64,7 @@ Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel
   // end stays on the day of the rule, at its own hour.
   constexpr int runden = 4;
   for (int runde = 1; runde <= runden; ++runde) {
+    Result<void> gestoert;
     const auto da = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie); })));
     if (!da) return {};
     const CalendarEvent& danach = *da;
@@ -108,14 +102,37 @@ Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel
           getan = std::unexpected(ergebnis.error());
       }
       if (!getan && getan.error().unbeantwortet()) return vom_anbieter(getan);
+      if (!getan && getan.error().retry()) gestoert = vom_anbieter(getan);
       fehlte = true;
     }
+    // A server's own trouble says nothing about the date, which is written later.
+    if (!gestoert) return gestoert;
     if (!fehlte) break;
   }
   return {};
 }
 
 }  // namespace
+
+Result<std::vector<Einzeltermin>> einzelne_lesen(Store& store, const std::string& konto, Backend& anbieter,
+                                                 const CalendarEvent& serie) {
+  std::optional<Serienwechsel> letzter;
+  for (const auto& versuch : TRY(versuche(store, konto, wechselnummer)))
+    if (auto wechsel = letzter_stand(versuch); wechsel && wechsel->gilt && wechsel->neu.id == serie.id)
+      letzter = std::move(wechsel);
+  // Somebody else may have moved it since.
+  if (!letzter || letzter->einzelne.empty() || letzter->neu.beginn_ms != serie.beginn_ms)
+    return vom_anbieter(anbieter.einzelne(serie));
+  const auto fruehere = an_ihren_tagen(*letzter, serie);
+  std::set<int64_t> tage;
+  for (const auto& [tag, einzeln] : fruehere)
+    if (einzeln->termin) tage.insert(tag);
+  auto alle = TRY(vom_anbieter(anbieter.einzelne(serie, tage)));
+  for (Einzeltermin& jeder : alle)
+    if (const auto frueher = fruehere.find(jeder.tag); frueher != fruehere.end())
+      eigenes_merken(letzter->bisher, *frueher->second, jeder);
+  return alle;
+}
 
 Result<std::optional<Serienwechsel>> frueherer_wechsel(Store& store, const std::string& konto,
                                                        const std::string& nummer) {
@@ -186,7 +203,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
     wechsel.neu.wiederkennung = versuch.anlage.marke;
     TRY(vermerken());
     auto geendet = einzelne_nachtragen(*anbieter, wechsel, wechsel.neu.id, store().jetzt());
-    if (geendet)
+    if (geendet && !endet_vor(wechsel.bisher, wechsel.ab))
       if (const auto ende =
               mit_geduld([&] { return anbieter->event_save(verkuerzt(wechsel), wechsel.bisher); });
           !ende)
@@ -220,11 +237,11 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
   return wechsel.neu.id;
 }
 
-// After a failure: whether the former series has ended all the same. If not, the new one goes again, which
-// nobody else has heard of.
+// After a failure: whether the former series has ended all the same. If not, or if somebody has deleted it,
+// the new one goes again, which nobody else has heard of.
 Result<bool> Postfach::serie_klaeren(Backend& anbieter, const Serienwechsel& wechsel) {
   const auto dort = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(wechsel.bisher.id); })));
-  if (!dort || ist_geendet(wechsel, *dort)) return true;
+  if (dort && endet_vor(*dort, wechsel.ab)) return true;
   TRY(weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_delete(wechsel.neu.id, true); }))));
   return false;
 }
@@ -235,11 +252,14 @@ Result<void> Postfach::serie_vollenden(Backend& anbieter, const Serienwechsel& w
   if (wechsel.teilt) TRY(einzelne_nachtragen(anbieter, wechsel, wechsel.neu.id, store().jetzt()));
   const CalendarEvent& serie = wechsel.teilt ? wechsel.neu : wechsel.bisher;
   if (!wechsel.teilt && (wechsel.einzelne.empty() || serie.teilnehmer.empty())) return {};
+  // Nobody is invited to what somebody has deleted since.
+  if (!TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie.id); })))) return {};
   return weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); })));
 }
 
 // Brings to an end what was begun and got no further, but for the order that is about to go on.
 Result<void> Postfach::serien_beenden(const std::string& serie, std::string_view ausser) {
+  Result<void> gestoert;
   for (const auto& versuch : TRY(versuche(store(), konto(), wechselnummer))) {
     const std::string& marke = versuch.anlage.marke;
     auto wechsel = letzter_stand(versuch);
@@ -268,11 +288,15 @@ Result<void> Postfach::serien_beenden(const std::string& serie, std::string_view
       TRY(versuch_beenden(store(), marke));
       continue;
     }
-    TRY(serie_vollenden(*anbieter, *wechsel));
+    if (const auto vollendet = serie_vollenden(*anbieter, *wechsel); !vollendet) {
+      if (vollendet.error().grund() != base::Grund::gestoert) return vollendet;
+      gestoert = vollendet;  // the others can be done all the same
+      continue;
+    }
     wechsel->fertig = true;
     TRY(vormerken(store(), konto(), base::to_json(*wechsel), marke));
   }
-  return {};
+  return gestoert;
 }
 
 }  // namespace tamrek_app

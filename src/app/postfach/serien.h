@@ -21,6 +21,7 @@ struct Serienwechsel {
   std::string fassung = {};                              // the series' version that all of this is about
   std::vector<tamrek_core::Einzeltermin> einzelne = {};  // what was different about single dates
   int64_t weiter = 0;                                    // by how many days all of them move
+  int64_t ab = 0;                       // where `neu` is another series: from this day on the dates go along
   std::optional<int64_t> gezogen = {};  // the day of the date that the others follow, and where it went
   Terminzeiten dorthin = {};
   std::string marke = {};   // by which its guests hear of it once
@@ -28,7 +29,7 @@ struct Serienwechsel {
   bool teilt = false;       // `neu` is another series, which takes the place of the dates from then on
   bool gilt = false;        // the series has changed, and the rest follows whatever happens
   bool fertig = false;
-  FIELDS(auftrag, bisher, neu, gesehen, fassung, einzelne, weiter, gezogen, dorthin, marke, anlage, teilt,
+  FIELDS(auftrag, bisher, neu, gesehen, fassung, einzelne, weiter, ab, gezogen, dorthin, marke, anlage, teilt,
          gilt, fertig)
   DEFAULTED(fassung)
 };
@@ -50,6 +51,13 @@ auto auf_neuem_stand(const F& bestellen) -> decltype(bestellen()) {
     if (ergebnis || ergebnis.error().grund() != base::Grund::veraltet || versuch == versuche) return ergebnis;
   }
 }
+
+// What is different about single dates of a series. Of a day or an hour to which the series itself has come,
+// only the order that took it there still knows whose it was.
+Result<std::vector<tamrek_core::Einzeltermin>> einzelne_lesen(tamrek_store::Store& store,
+                                                              const std::string& konto,
+                                                              tamrek_core::Backend& anbieter,
+                                                              const tamrek_core::CalendarEvent& serie);
 
 // The last order with this number, as far as it got.
 Result<std::optional<Serienwechsel>> frueherer_wechsel(tamrek_store::Store& store, const std::string& konto,

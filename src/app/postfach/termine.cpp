@@ -49,13 +49,19 @@ bool faellt_in(const std::string& serie, const CalendarEvent& termin) {
 }
 
 // By how many days all dates of a series move when it gets another first one, and nothing else of its rhythm
-// is different: none when each stays in its week or month.
+// is different: none when each stays on its day, or in its week or month.
 int64_t gewandert(const CalendarEvent& bisher, const CalendarEvent& neu) {
-  auto mit = Wiederholung::aus_rrule(mitgewanderte_serie(bisher, neu).value_or("")),
+  auto davor = Wiederholung::aus_rrule(bisher.wiederholung.value_or("")),
+       mit = Wiederholung::aus_rrule(mitgewanderte_serie(bisher, neu).value_or("")),
        genannt = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
-  if (!mit || !genannt) return 0;
-  mit->ende = genannt->ende = {};
-  return *mit == *genannt ? erster_tag(neu) - erster_tag(bisher) : 0;
+  if (!davor || !mit || !genannt) return 0;
+  davor->ende = mit->ende = genannt->ende = {};
+  const Datum alt = uhr_fuer(bisher.ganztaegig).datum(bisher.beginn_ms),
+              jetzt = uhr_fuer(neu.ganztaegig).datum(neu.beginn_ms);
+  const int64_t weiter = erster_tag(neu) - erster_tag(bisher);
+  const bool dieselben =
+      *davor == *genannt && davor->hat_termin_am(weiter > 0 ? alt : jetzt, weiter > 0 ? jetzt : alt);
+  return *mit == *genannt && !dieselben ? weiter : 0;
 }
 
 // The rule of a series all of whose dates have moved, the last one as well.
@@ -69,26 +75,30 @@ std::optional<std::string> ganz_mitgewandert(const CalendarEvent& bisher, const 
   return regel->rrule();
 }
 
-// A series that begins anew has a date for each of the former one's to come, also for the last, whatever the
-// weekday. Who has named another end means that.
-void letzten_mitnehmen(const CalendarEvent& bisher, CalendarEvent& neu) {
+// The end of a series that goes on as `neu`: it has a date for each of the former one's that go along, also
+// for the last, whatever the weekday.
+decltype(Wiederholung::ende) fortgesetztes_ende(const CalendarEvent& bisher, CalendarEvent neu) {
   constexpr int64_t fuenfzig_jahre = 50 * 366;
   const auto davor = Wiederholung::aus_rrule(bisher.wiederholung.value_or(""));
   auto regel = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
-  if (!davor || !regel || regel->ende != davor->ende || regel->ende.index() == 0) return;
+  if (!davor || !regel || davor->ende.index() == 0) return {};
   const auto tage = serientage(bisher, erster_tag(bisher) + fuenfzig_jahre);
-  if (tage.empty() || tage.back() < erster_tag(neu)) return;
+  if (tage.empty() || tage.back() < erster_tag(neu)) return davor->ende;
   regel->ende = {};
-  CalendarEvent endlos = neu;
-  endlos.wiederholung = regel->rrule();
-  const auto plaetze = nachfolger(bisher, endlos, 0, tage.back());
-  const auto letzter = plaetze.find(tage.back());
-  if (letzter == plaetze.end()) return;
-  if (const auto* bis = std::get_if<BisMs>(&davor->ende))
-    regel->ende = BisMs{bis->ms + (letzter->second - letzter->first) * zeit::tag_ms};
-  else
-    regel->ende = static_cast<uint32_t>(serientage(endlos, letzter->second).size());
   neu.wiederholung = regel->rrule();
+  const auto plaetze = nachfolger(bisher, neu, 0, tage.back());
+  const auto letzter = plaetze.find(tage.back());
+  if (letzter == plaetze.end()) return davor->ende;
+  if (const auto* bis = std::get_if<BisMs>(&davor->ende))
+    return BisMs{bis->ms + (letzter->second - letzter->first) * zeit::tag_ms};
+  return static_cast<uint32_t>(serientage(neu, letzter->second).size());
+}
+
+std::optional<std::string> fortgesetzt(const CalendarEvent& bisher, const CalendarEvent& neu) {
+  auto regel = Wiederholung::aus_rrule(neu.wiederholung.value_or(""));
+  if (!regel) return neu.wiederholung;
+  regel->ende = fortgesetztes_ende(bisher, neu);
+  return regel->rrule();
 }
 
 // The rule that a form sends along. An end that it has left as it was may be another one by now.
@@ -203,6 +213,9 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       termin.wiederholung = serie;
     } else if (andere_tage && !(ab_dann && faellt_in(bisher->wiederholung.value_or(""), termin)))
       termin.wiederholung = mitgewanderte_serie(*bisher, termin);
+    // The form counts the dates that go along. Others may have changed since how many that are.
+    if (ab_dann && (!gefuellt(eingabe.serie) || termin.wiederholung == fortgesetzt(vorher, termin)))
+      termin.wiederholung = fortgesetzt(*bisher, termin);
     if (andere_tage && !termin.wiederholung) return fester_rhythmus();
     if (id.empty() && eingabe.puenktlich) termin.extensions[termin_puenktlich] = "ja";
     if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
@@ -219,8 +232,9 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       wechsel.einzelne = frueher->einzelne;
       wechsel.marke = frueher->marke;
     } else {
-      wechsel.einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
+      wechsel.einzelne = TRY(einzelne_lesen(store(), konto(), *anbieter, *bisher));
     }
+    wechsel.ab = schnitt(wechsel.bisher, wechsel.neu, wechsel.einzelne, store().jetzt());
     return serie_umstellen(anbieter, nummer.empty() ? id : nummer, std::move(wechsel), eingabe.formular);
   };
   return speichern<CalendarEvent>(eingabe, [&](const std::string& id, const auto& bisher) {
@@ -237,7 +251,6 @@ Result<CalendarEvent> Postfach::neue_serie(const CalendarEvent& bisher, const Ca
       !Wiederholung::aus_rrule(neu.wiederholung.value_or("")))
     return fester_rhythmus();
   ab_dann.wiederholung = neu.wiederholung;
-  letzten_mitnehmen(bisher, ab_dann);
   ab_dann.id = ab_dann.wiederkennung = "";
   std::erase_if(ab_dann.extensions, [](const auto& jede) {  // what the provider says of the former one alone
     return jede.first.contains('.') && !jede.first.ends_with(".beiwerk");
@@ -257,14 +270,15 @@ Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& ein
   neu.ganztaegig = eingabe.ganztaegig;
   neu.wiederholung = eingabe.serie ? eingabe.serie : mitgewanderte_serie(*bisher, neu);
   const bool teilt = eingabe.abDann || teilt_serie(zeiten(*bisher), zeiten(neu), store().jetzt());
-  if (teilt) neu = TRY(neue_serie(*bisher, neu, *bisher));
+  if (teilt && !eingabe.serie) neu.wiederholung = fortgesetzt(*bisher, neu);
   const auto einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
   std::vector<TerminDto> verloren;
   if (einzelne.empty()) return verloren;
+  const int64_t ab = teilt ? schnitt(*bisher, neu, einzelne, store().jetzt()) : 0;
   const auto plaetze = nachfolger(*bisher, neu, teilt ? 0 : gewandert(*bisher, neu),
                                   std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
   for (const Einzeltermin& jeder : einzelne)
-    if (jeder.termin && !plaetze.contains(jeder.tag) && (!teilt || jeder.tag >= erster_tag(neu)))
+    if (jeder.termin && !plaetze.contains(jeder.tag) && jeder.tag >= ab)
       verloren.push_back(termin_dto(*jeder.termin));
   std::ranges::sort(verloren, {}, &TerminDto::beginnMs);
   return verloren;
@@ -273,8 +287,11 @@ Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& ein
 // An order says where one of the dates goes. What that means for the series is on the disk before the
 // provider hears of it, so that the same order never moves it any further.
 Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingabe) {
-  const auto bestellen = [&](const std::string& id) -> Result<std::string> {
+  const auto bestellen = [&](const std::string& genannte) -> Result<std::string> {
     const auto anbieter = TRY(backend());
+    // The series to which the date belongs by now.
+    const auto gezogen = eingabe.termin ? TRY(termin_holen(*eingabe.termin)) : std::nullopt;
+    const std::string id = gezogen ? gezogen->serienMaster.value_or(genannte) : genannte;
     const auto allein = zugang_.absprache->ordner(id);
     const std::string auftrag = base::to_json(eingabe);
     const auto frueher = TRY(frueherer_wechsel(store(), konto(), id));
@@ -284,31 +301,41 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
     if (frueher && frueher->auftrag == auftrag) return id;
 
     const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id)));
-    if (!serie) return std::unexpected(ApiError::weg());
-    // Another device may have moved them all since the user saw that date. Who only goes on from the last
-    // order may still name it by an id that is another date's by now.
+    // Another device may have let it begin anew before the date that the user saw.
+    const int64_t gesehen =
+        erster_tag({.beginn_ms = eingabe.von.beginnMs, .ganztaegig = eingabe.von.ganztaegig});
+    if (!serie || (!gezogen && serie->wiederholung && endet_vor(*serie, gesehen)))
+      return std::unexpected(ApiError::weg());
+    Serienwechsel wechsel{
+        .auftrag = auftrag, .bisher = *serie, .neu = *serie, .gesehen = *serie, .fassung = serie->fassung};
+    wechsel.einzelne = TRY(einzelne_lesen(store(), konto(), *anbieter, *serie));
+    // Another device may have moved them all since the user saw that date: to another hour, or to another day
+    // of that week. One that has a time of its own tells nothing of the others. Who only goes on from the
+    // last order may still name it by an id that is another date's by now.
     const auto voriger = base::from_json<Serienverschiebung>(frueher ? frueher->auftrag : "");
     const bool geht_weiter =
         voriger && voriger->nach == eingabe.von && zeiten(frueher->neu) == zeiten(*serie);
-    const auto gezogen = eingabe.termin && !geht_weiter ? TRY(termin_holen(*eingabe.termin)) : std::nullopt;
     Terminzeiten von = eingabe.von;
-    if (gezogen && gezogen->ganztaegig == von.ganztaegig)
-      von = {gezogen->beginnMs, gezogen->endeMs, gezogen->ganztaegig};
+    if (gezogen && !geht_weiter) {
+      const Terminzeiten jetzt{gezogen->beginnMs, gezogen->endeMs, gezogen->ganztaegig};
+      const auto einzeln = std::ranges::find_if(wechsel.einzelne, [&](const Einzeltermin& jeder) {
+        return jeder.termin && jeder.termin->id == gezogen->id;
+      });
+      const bool folgt = einzeln == wechsel.einzelne.end() || einzeln->eigentlich == jetzt.beginnMs;
+      const bool dieselbe_woche = std::abs(jetzt.beginnMs - von.beginnMs) < 7 * zeit::tag_ms;
+      if (folgt && dieselbe_woche && jetzt.ganztaegig == von.ganztaegig) von = jetzt;
+      if (einzeln != wechsel.einzelne.end() && jetzt == von) wechsel.gezogen = einzeln->tag;
+    } else if (geht_weiter && frueher->gezogen) {
+      wechsel.gezogen = *frueher->gezogen + frueher->weiter;
+    }
+    wechsel.dorthin = eingabe.nach;
     const Zeitzone uhr = uhr_fuer(von.ganztaegig);
-    Serienwechsel wechsel{
-        .auftrag = auftrag, .bisher = *serie, .neu = *serie, .gesehen = *serie, .fassung = serie->fassung};
     CalendarEvent& neu = wechsel.neu;
     neu.beginn_ms = uhr.mitgewandert(serie->beginn_ms, von.beginnMs, eingabe.nach.beginnMs);
     neu.ende_ms = uhr.mitgewandert(serie->ende_ms, von.endeMs, eingabe.nach.endeMs);
     neu.wiederholung = ganz_mitgewandert(*serie, neu);
     wechsel.weiter = erster_tag(neu) - erster_tag(*serie);
     if (!serie->wiederholung && wechsel.weiter != 0) return fester_rhythmus();
-    wechsel.einzelne = TRY(vom_anbieter(anbieter->einzelne(*serie)));
-    for (const Einzeltermin& jeder : wechsel.einzelne)
-      if (gezogen && jeder.termin && jeder.termin->id == gezogen->id) {
-        wechsel.gezogen = jeder.tag;
-        wechsel.dorthin = eingabe.nach;
-      }
     return serie_umstellen(anbieter, id, std::move(wechsel));
   };
   return am_eintrag(Eintragsart::termin, eingabe.id,

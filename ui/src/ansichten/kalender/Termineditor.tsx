@@ -15,7 +15,7 @@ import { angefangene, editor, geplant } from "./formular";
 import { speichere as speichereTermin } from "./speichern";
 import { minuteVon, spanne, tageVon, tagVon, TAGESMINUTEN, wochentag } from "./tage";
 import { folgen, hoerenAndere } from "./taten";
-import { alsRegel, ausRegel } from "./wiederholung";
+import { alsRegel, ausRegel, uebrige } from "./wiederholung";
 import { Wiederholungsfeld } from "./Wiederholungsfeld";
 import { Datumsfeld, Zeitfeld } from "./Zeitfeld";
 import "./Termineditor.css";
@@ -83,10 +83,22 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       verwirf,
     });
   const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
-  /** The end goes along with the beginning. */
+  /** What is over stays: a series that has begun goes on from a later day with the dates that are left. */
+  const anzahlAb = (tag: number) => {
+    const serie = ganz && alt?.wiederholung && alt.beginnMs < Date.now() ? ausRegel(alt.wiederholung) : null;
+    return serie && uebrige(serie, tageVon(alt!)[0], tag);
+  };
+  /** The end goes along with the beginning, and so do weekday and number that nobody has chosen. */
   const beginne = (von: number, ab: number) => {
-    if (regel?.tage.length === 1 && regel.tage[0] === wochentag(zeit.von))
-      setRegel({ ...regel, tage: [wochentag(von)] });
+    if (regel) {
+      const { tage, ende } = regel;
+      const anzahl = ende.art === "anzahl" && ende.anzahl === anzahlAb(zeit.von) ? anzahlAb(von) : null;
+      setRegel({
+        ...regel,
+        tage: tage.length === 1 && tage[0] === wochentag(zeit.von) ? [wochentag(von)] : tage,
+        ende: anzahl ? { art: "anzahl", anzahl } : ende,
+      });
+    }
     setZeit((z) => {
       const weiter = (von - z.von) * TAGESMINUTEN + ab - z.ab;
       const ende = z.bis * TAGESMINUTEN + z.ende + weiter;

@@ -13,7 +13,7 @@ import {
   zeitpunkt,
 } from "./tage";
 import { amRand } from "./ziehen";
-import { alsRegel, ausRegel, beschreibe, tageDerSerie } from "./wiederholung";
+import { alsRegel, ausRegel, beschreibe, tageDerSerie, uebrige } from "./wiederholung";
 
 const zone = process.env.TZ;
 beforeAll(() => void (process.env.TZ = "Europe/Berlin"));
@@ -195,5 +195,16 @@ describe("repetitions", () => {
         new Date(t * 86_400_000).toISOString().slice(0, 10),
       ),
     ).toEqual(tage);
+  });
+
+  // From Tuesday, 8 December 2026, on.
+  it.each([
+    ["FREQ=WEEKLY;BYDAY=TU;COUNT=14", "2027-01-14", 9], // that week's Tuesday goes along
+    ["FREQ=WEEKLY;BYDAY=MO,TU;COUNT=6", "2026-12-15", 4],
+    ["FREQ=DAILY;COUNT=14", "2026-12-10", 12],
+    ["FREQ=MONTHLY;COUNT=5", "2027-02-20", 3],
+    ["FREQ=WEEKLY;COUNT=4", "2027-01-19", 4], // it is over, and goes on as long as before
+  ])("%s has as many dates left from %s on", (regel, ab, zahl) => {
+    expect(uebrige(ausRegel(regel)!, tagAus(2026, 11, 8), Date.parse(ab) / 86_400_000)).toBe(zahl);
   });
 });

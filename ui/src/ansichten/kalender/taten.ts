@@ -333,10 +333,9 @@ function serienform(alt: Termin, e: Eingabe) {
   };
 }
 
-/** Whether the user does without the changed dates for which another rhythm has no place. */
+/** Whether the user does without the changed dates for which the new rule has no place. */
 export async function nimmtVerlustInKauf(alt: Termin, e: Eingabe): Promise<boolean> {
-  const takt = (regel: string | null) => regel?.replace(/;(COUNT|UNTIL)=[^;]*/, "");
-  const gleicheTage = takt(alt.wiederholung) === takt(e.regel) && tageVon(alt)[0] === tageVon(e)[0];
+  const gleicheTage = alt.wiederholung === e.regel && tageVon(alt)[0] === tageVon(e)[0];
   if (!alt.wiederholung || gleicheTage) return true;
   const verloren = await befehle.serie_verluste(serienform(alt, e));
   if (!verloren.length) return true;

@@ -2,7 +2,7 @@
 
 import { aufzaehlung, mehrzahl } from "../../grund/text";
 import { TAG_MS } from "../../grund/zeit";
-import { montag, plusMonate, tagtext, wochentag, type Tag } from "./tage";
+import { montag, monatsanfang, plusMonate, tagtext, wochentag, type Tag } from "./tage";
 
 export type Takt = "DAILY" | "WEEKLY" | "MONTHLY" | "YEARLY";
 
@@ -115,4 +115,20 @@ export function tageDerSerie(w: Wiederholung, beginn: Tag, von: Tag, bis: Tag): 
       if (tag > letzter || gezaehlt++ >= hoechstens) return tage;
       if (tag >= von) tage.push(tag);
     }
+}
+
+/**
+ * The number of dates that a series still has when it goes on from a later day. Where each week, month or year has one,
+ * that of the first one goes along.
+ */
+export function uebrige(w: Wiederholung, beginn: Tag, ab: Tag): number {
+  const anzahl = w.ende.art === "anzahl" ? w.ende.anzahl : 0;
+  const runde = {
+    DAILY: (tag: Tag) => tag,
+    WEEKLY: w.tage.length > 1 ? (tag: Tag) => tag : montag,
+    MONTHLY: monatsanfang,
+    YEARLY: (tag: Tag) => new Date(tag * TAG_MS).getUTCFullYear(),
+  }[w.takt];
+  const alle = anzahl ? tageDerSerie(w, beginn, beginn, Infinity) : [];
+  return alle.filter((tag) => runde(tag) >= runde(ab)).length || anzahl;
 }
