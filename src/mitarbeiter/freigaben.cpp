@@ -122,7 +122,7 @@ bool ruft_halt(std::string_view text) {
 // "Nein, morgen erst" and "Doch nicht": what is under way isn't meant any more.
 bool widerruft(std::string_view text) {
   const auto gelesen = entscheidung_lesen(text);
-  return beginnt_mit(text, {"nein", "warte", "moment"}) ||
+  return beginnt_mit(text, {"nein", "warte", "moment"}) || ruft_halt(text) ||
          (gelesen && gelesen->art == Entscheidung::Art::nein);
 }
 
@@ -410,11 +410,8 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
     const int64_t id = TRY(nachricht(gespraech, "nutzer", eingabe.text, now));
     TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
 
-    // The same as the button, whatever has been said yes to.
-    if (!eingabe.vorgeschlagen && ruft_halt(eingabe.text)) {
-      TRY(abbrechen(gespraech, now));
-      return gelesen ? Result<void>() : beantworten(eingabe, id, now);
-    }
+    // The same as the button, whatever has been said yes to. What goes on after it changes something.
+    if (gelesen && ruft_halt(eingabe.text)) return abbrechen(gespraech, now);
     std::string antwort = std::move(gemeint.einwand);
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)

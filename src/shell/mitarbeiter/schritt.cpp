@@ -138,6 +138,7 @@ private:
                       {"jetzt", ortszeit(now_ms())},
                       {"jetztMs", now_ms()},
                       {"nutzerauftrag", gang_.im_chat() ? Json(inhalt.text) : Json()},
+                      {"nutzerauftragVom", TRY(auftragszeit())},
                       {"seither", TRY(seither_gesagtes())},
                       {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
                                                   {"proaktiv", einstellungen_.proaktiv},
@@ -155,6 +156,14 @@ private:
     gang_.inhalt.gedaechtnisRevision = TRY(speicher_.gedaechtnis_revision());
     return zusammenstellen(speicher_, gang_.gespraech, grenzen, std::move(anfrage), std::move(auftrag),
                            inhalt.nachricht ? std::optional(inhalt.nachricht) : std::nullopt);
+  }
+
+  // "Morgen" counts from there, however late the order is carried out.
+  Result<Json> auftragszeit() {
+    if (!gang_.im_chat()) return Json();
+    const auto zeit =
+        TRY(speicher_.db().first<int64_t>("SELECT zeit FROM nachrichten WHERE id=?", gang_.inhalt.nachricht));
+    return zeit ? Json(ortszeit(*zeit)) : Json();
   }
 
   // An order that goes on after a card may be days old. Who has thought better of a part of it has said so
