@@ -236,6 +236,10 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
   if (danach.teilnehmer != jetzt.teilnehmer)
     for (const auto& [name, wert] : er.extensions)  // who of them needn't come
       if (name.ends_with(".beiwerk")) danach.extensions[name] = wert;
+  for (const auto& [name, wert] : er.extensions)  // whether it is private, and the like
+    if (const auto serie = alt.extensions.find(name);
+        name.ends_with(".merkmale") && serie != alt.extensions.end() && serie->second != wert)
+      danach.extensions[name] = wert;
   return danach;
 }
 

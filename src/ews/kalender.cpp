@@ -170,8 +170,25 @@ std::string beiwerk_lesen(const xml::Element& e) {
   return base::to_json(dazu);
 }
 
-Beiwerk beiwerk_von(const CalendarEvent& termin) {
-  const auto da = termin.extensions.find(beiwerk_von_serie);
+// What of it a single date may have of its own.
+constexpr const char* merkmale_von_termin = "ews.merkmale";
+
+std::string merkmale_lesen(const xml::Element& e) {
+  const Beiwerk alles = base::from_json<Beiwerk>(beiwerk_lesen(e)).value_or(Beiwerk());
+  return base::to_json(Beiwerk{.vertraulichkeit = alles.vertraulichkeit,
+                               .erinnert = {},
+                               .vorlauf = {},
+                               .belegung = alles.belegung,
+                               .kategorien = alles.kategorien,
+                               .freiwillige = {},
+                               .raeume = {},
+                               .wichtigkeit = {},
+                               .antwort_erbeten = {},
+                               .gegenvorschlag = {}});
+}
+
+Beiwerk beiwerk_von(const CalendarEvent& termin, const char* welches = beiwerk_von_serie) {
+  const auto da = termin.extensions.find(welches);
   return da == termin.extensions.end() ? Beiwerk() : base::from_json<Beiwerk>(da->second).value_or(Beiwerk());
 }
 
@@ -257,7 +274,7 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
   };
   std::vector<Feldwert> werte;
   const auto dazu = [&](Feld feld, xml::Stueck element) { werte.push_back({feld, std::move(element)}); };
-  const Beiwerk beiwerk = alt ? Beiwerk() : beiwerk_von(termin);
+  const Beiwerk beiwerk = beiwerk_von(termin, alt ? merkmale_von_termin : beiwerk_von_serie);
   const auto wie_bisher = [&](const char* feld, const std::string& wert) {
     const std::string_view name = std::string_view(feld).substr(std::string_view(feld).find(':') + 1);
     if (!wert.empty()) dazu(feld, xml::stueck("<t:{}>{}</t:{}>", name, wert, name));
@@ -415,6 +432,7 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   if (ist_serie(*termin)) {
     termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
+    termin->extensions[merkmale_von_termin] = merkmale_lesen(*posten.element);
     termin->fassung = fassung_von(*posten.element);
   }
   std::vector<CalendarEvent> einer{std::move(*termin)};
@@ -486,6 +504,10 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
     gaeste = eingeladene(einzelner, /*statt=*/true);
     mitteilung = betroffene_hoeren_es;
   }
+  const auto merkmale = event.extensions.find(merkmale_von_termin);
+  if (const auto davor = vorher.extensions.find(merkmale_von_termin);
+      merkmale != event.extensions.end() && davor != vorher.extensions.end() && *davor != *merkmale)
+    neu.extensions.insert(*merkmale);
   const std::vector<Feldwert> neue = werte(neu, &vorhanden.termin, gaeste, regel, zone);
   if (!neue.empty()) TRY(anlauf.los(vorhanden.fassung));
   neu.id = TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem", neue,
@@ -539,7 +561,9 @@ Result<std::vector<Einzeltermin>> EwsBackend::einzelne(const CalendarEvent& seri
   for (const int64_t tag : fehlende)
     TRY(ansicht(*dienst_, (tag - 1) * tag_ms, (tag + 2) * tag_ms, ids, bekannt));
   const xml::Stueck form =
-      item_form(felder, "Best", {"calendar:Start", "calendar:End", "calendar:UID", "item:Body"});
+      item_form(felder, "Best",
+                {"calendar:Start", "calendar:End", "calendar:UID", "item:Body", "item:Sensitivity",
+                 "item:Categories", "calendar:LegacyFreeBusyStatus"});
   size_t stelle = 0;
   std::vector<size_t> unlesbare;
   TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
@@ -549,6 +573,7 @@ Result<std::vector<Einzeltermin>> EwsBackend::einzelne(const CalendarEvent& seri
       auto termin = posten.element ? termin_lesen(*dienst_, hier, posten.id, *posten.element)
                                    : base::Result<CalendarEvent>(std::unexpected(std::string()));
       if (termin) termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
+      if (termin) termin->extensions[merkmale_von_termin] = merkmale_lesen(*posten.element);
       if (nummer < ausnahmen) {
         if (termin)
           alle[geaenderte + nummer].termin = std::move(*termin);

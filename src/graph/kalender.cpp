@@ -26,8 +26,19 @@ constexpr const char* beiwerk[] = {"categories",        "sensitivity",
                                    "responseRequested", "allowNewTimeProposals",
                                    "hideAttendees"};
 
-Json beiwerk_von(const CalendarEvent& termin) {
-  const auto da = termin.extensions.find(beiwerk_von_serie);
+// What of it a single date may have of its own.
+constexpr const char* merkmale_von_termin = "graph.merkmale";
+constexpr const char* merkmale[] = {"sensitivity", "showAs", "categories"};
+
+std::string merkmale_aus(const Json& termin) {
+  Json alle = Json::object();
+  for (const char* feld : merkmale)
+    if (const Json* wert = termin.find(feld)) alle.set(feld, *wert);
+  return alle.write();
+}
+
+Json beiwerk_von(const CalendarEvent& termin, const char* welches = beiwerk_von_serie) {
+  const auto da = termin.extensions.find(welches);
   return (da == termin.extensions.end() ? base::Result<Json>(Json::object()) : Json::parse(da->second))
       .value_or(Json::object());
 }
@@ -123,6 +134,7 @@ Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId
       if (const Json* wert = json->find(feld)) dazu.set(feld, *wert);
     if (gaeste.size()) dazu.set("attendees", gaeste);
     termin->extensions[beiwerk_von_serie] = dazu.write();
+    termin->extensions[merkmale_von_termin] = merkmale_aus(*json);
     termin->fassung = fassung_von(*json);
   }
   return Dort{std::move(*termin),
@@ -150,6 +162,10 @@ Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const
     const Json dazu = beiwerk_von(event);
     json->set("attendees", gaeste_wie_in(neu, {&dort->gaeste, &dazu["attendees"]}));
   }
+  const Json davor = beiwerk_von(vorher, merkmale_von_termin),
+             danach = beiwerk_von(event, merkmale_von_termin);
+  for (const auto& [feld, wert] : danach.members())
+    if (!(wert == davor[feld])) json->set(feld, wert);
   if (json->members().empty()) return neu;
   TRY(anlauf.los(dort->fassung));
   TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json, vorher.fassung));
@@ -199,6 +215,8 @@ Result<std::vector<Einzeltermin>> GraphBackend::einzelne(const CalendarEvent& se
   const int64_t bis = std::max(heute + spanne, auch.empty() ? 0 : (*auch.rbegin() + 2) * zeit::tag_ms);
   std::vector<Einzeltermin> alle;
   std::vector<std::string> fragen;
+  std::string dazu;
+  for (const char* feld : merkmale) dazu += std::string(",") + feld;
   std::set<int64_t> vorhandene;
   for (int64_t von = serie.beginn_ms - abseits * zeit::tag_ms; von < bis; von += spanne)
     for (const Json& json : TRY(zugang_.alle_seiten(
@@ -210,7 +228,7 @@ Result<std::vector<Einzeltermin>> GraphBackend::einzelne(const CalendarEvent& se
       if (!beginn || !vorhandene.insert(tage.von(*beginn)).second) continue;
       if (json["type"].text_or() != "exception" && !auch.contains(tage.von(*beginn))) continue;
       alle.push_back(tage.einzeln(*beginn));
-      fragen.push_back(pfad + segment(json["id"].text_or()) + "?$select=" + terminfelder + ",body");
+      fragen.push_back(pfad + segment(json["id"].text_or()) + "?$select=" + terminfelder + ",body" + dazu);
     }
   if (!fragen.empty()) {
     auto antworten = TRY(zugang_.stapel(fragen));
@@ -220,6 +238,7 @@ Result<std::vector<Einzeltermin>> GraphBackend::einzelne(const CalendarEvent& se
                          : base::Result<CalendarEvent>(std::unexpected(std::string()));
       if (termin) {
         termin->extensions[beiwerk_von_serie] = Json::object({{"attendees", gaeste_aus(*json)}}).write();
+        termin->extensions[merkmale_von_termin] = merkmale_aus(*json);
         jeder.termin = std::move(*termin);
       }
       return !termin;

@@ -578,6 +578,46 @@ TYPED_TEST(Serien, DontBeginAnewWhenSomebodyHasDeletedThem) {
   EXPECT_EQ(std::ranges::count(this->post(), server::Meeting::request), 1);
 }
 
+// One date is private, and Otto was left out of it, as other programs can.
+TYPED_TEST(Serien, ADateStaysPrivateAndWithoutWhoWasLeftOut) {
+  for (const bool behaelt : {false, true})
+    for (const bool anew : {false, true}) {
+      SCOPED_TRACE(testing::PrintToString(std::pair(behaelt, anew)));
+      this->site.keeps_single_dates = behaelt;
+      this->neue_serie(false);
+      Seriensoll& serie = this->alle.back();
+      TerminEingabe neu{.titel = "Team",
+                        .beginnMs = this->um(serie.termine[0].regeltag, 9),
+                        .endeMs = this->um(serie.termine[0].regeltag, 10)};
+      neu.serie = "FREQ=WEEKLY;COUNT=24";
+      neu.teilnehmer = {"eva@firma.example", "otto@firma.example"};
+      serie.id = OK(this->postfach().termin_speichern(neu));
+      const CalendarEvent jetzt = this->termin(serie, serie.termine[14]);
+      CalendarEvent eigener = jetzt;
+      eigener.titel = "Kündigung";
+      std::erase_if(eigener.teilnehmer, [](const Address& gast) { return gast.email.starts_with("otto"); });
+      OK(this->anbieter.backend()->event_save(eigener, jetzt));
+      this->box.change(serie.id, [](server::Item& dort) {
+        dort.as<server::Event>()->exceptions.at(14)->members["sensitivity"] = "\"private\"";
+      });
+      std::string danach = serie.id;
+      if (anew) {
+        TerminEingabe e = this->form(OK(this->anbieter.backend()->event_by_id(serie.id)).value());
+        e.beginnMs = this->um(serie.termine[12].regeltag, 11);
+        e.endeMs = e.beginnMs + stunde;
+        danach = OK(this->postfach().termin_speichern(e));
+      } else {
+        OK(this->ziehen(serie.id, this->termin(serie, serie.termine[16]), stunde));
+      }
+      const auto& ausnahmen = this->box.item(danach)->template as<server::Event>()->exceptions;
+      const auto einer = ausnahmen.find(anew ? 2 : 14);
+      ASSERT_NE(einer, ausnahmen.end());
+      EXPECT_EQ(einer->second->subject, "Kündigung");
+      EXPECT_EQ(einer->second->members["sensitivity"], "\"private\"");
+      EXPECT_EQ(einer->second->template as<server::Event>()->attendees.size(), 1u);
+    }
+}
+
 // The telephone changes single dates at the very moment when the whole series moves, or begins anew.
 TYPED_TEST(Serien, WhatAnotherDeviceDoesAtTheSameMomentStays) {
   const char* schreibend = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH";

@@ -94,9 +94,13 @@ Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel
         // guests of whatever is written.
         const bool vorbei = wie.ende_ms < jetzt && !danach.teilnehmer.empty();
         if (wie == *dort.termin || (vorbei && ist_ausnahme(*dort.termin))) continue;
-        // The others hear of the series. Who is invited to this date alone hears of nothing else.
-        const bool still = std::ranges::all_of(
-            wie.teilnehmer, [&](const Address& gast) { return eingeladen(wechsel.bisher, gast); });
+        // The others hear of the series. Who is invited to this date alone hears of nothing else, nor does
+        // who was left out of it.
+        const bool still =
+            std::ranges::all_of(wie.teilnehmer,
+                                [&](const Address& gast) { return eingeladen(wechsel.bisher, gast); }) &&
+            std::ranges::all_of(dort.termin->teilnehmer,
+                                [&](const Address& gast) { return eingeladen(wie, gast); });
         if (const auto ergebnis = mit_geduld([&] { return anbieter.event_save(wie, *dort.termin, still); });
             !ergebnis)
           getan = std::unexpected(ergebnis.error());
@@ -254,7 +258,9 @@ Result<void> Postfach::serie_vollenden(Backend& anbieter, const Serienwechsel& w
   if (!wechsel.teilt && (wechsel.einzelne.empty() || serie.teilnehmer.empty())) return {};
   // Nobody is invited to what somebody has deleted since.
   if (!TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie.id); })))) return {};
-  return weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); })));
+  TRY(weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); }))));
+  // That invites to all dates, also who was left out of some.
+  return einzelne_nachtragen(anbieter, wechsel, serie.id, store().jetzt());
 }
 
 // Brings to an end what was begun and got no further, but for the order that is about to go on.
