@@ -111,6 +111,18 @@ std::string mit_heutigem_ende(const std::string& serie, const std::string& geseh
   return neu->rrule();
 }
 
+// At some providers the id of a series' date only says which one of them it is. Where others have given the
+// series another rhythm, it names quite another day by now.
+bool ist_derselbe(int64_t gesehen, int64_t jetzt) {
+  return std::abs(gesehen - jetzt) < 7 * zeit::tag_ms;
+}
+
+std::unexpected<ApiError> anderer_termin() {
+  return std::unexpected(ApiError::ungueltig(
+      "Die Serie hat sich inzwischen geändert. Sieh dir bitte noch einmal an, wann dieser "
+      "Termin jetzt ist."));
+}
+
 std::unexpected<ApiError> fester_rhythmus() {
   return std::unexpected(
       ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
@@ -180,6 +192,13 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
         bisher->wiederholung = frueher->bisher.wiederholung;
       else
         bisher = frueher->bisher;
+    }
+
+    if (bisher && eingabe.vorher && !serie_von(*bisher).empty()) {
+      const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
+      if (dort && !ist_derselbe(eingabe.vorher->beginnMs, dort->beginn_ms) &&
+          dort->beginn_ms != eingabe.beginnMs)
+        return anderer_termin();
     }
 
     CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = konto()});
@@ -277,9 +296,16 @@ Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& ein
   const int64_t ab = teilt ? schnitt(*bisher, neu, einzelne, store().jetzt()) : 0;
   const auto plaetze = nachfolger(*bisher, neu, teilt ? 0 : gewandert(*bisher, neu),
                                   std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
-  for (const Einzeltermin& jeder : einzelne)
-    if (jeder.termin && !plaetze.contains(jeder.tag) && jeder.tag >= ab)
+  const auto tage = serientage(neu, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag + 366);
+  for (const Einzeltermin& jeder : einzelne) {
+    if (!jeder.termin || jeder.tag < ab) continue;
+    const auto platz = plaetze.find(jeder.tag);
+    // One that was moved to another day can't stay there where another date takes it.
+    const int64_t tag = erster_tag(*jeder.termin);
+    if (platz == plaetze.end() ||
+        (tag != jeder.tag && tag != platz->second && std::ranges::binary_search(tage, tag)))
       verloren.push_back(termin_dto(*jeder.termin));
+  }
   std::ranges::sort(verloren, {}, &TerminDto::beginnMs);
   return verloren;
 }
@@ -322,8 +348,8 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
         return jeder.termin && jeder.termin->id == gezogen->id;
       });
       const bool folgt = einzeln == wechsel.einzelne.end() || einzeln->eigentlich == jetzt.beginnMs;
-      const bool dieselbe_woche = std::abs(jetzt.beginnMs - von.beginnMs) < 7 * zeit::tag_ms;
-      if (folgt && dieselbe_woche && jetzt.ganztaegig == von.ganztaegig) von = jetzt;
+      if (folgt && ist_derselbe(von.beginnMs, jetzt.beginnMs) && jetzt.ganztaegig == von.ganztaegig)
+        von = jetzt;
       if (einzeln != wechsel.einzelne.end() && jetzt == von) wechsel.gezogen = einzeln->tag;
     } else if (geht_weiter && frueher->gezogen) {
       wechsel.gezogen = *frueher->gezogen + frueher->weiter;
@@ -345,6 +371,10 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
 Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
   const auto hier = TRY(termin_lesen(store(), konto(), TRY(heutige_kennung(store(), konto(), id))));
+  if (hier && !serie_von(*hier).empty()) {
+    const auto dort = TRY(termin_holen(id));
+    if (dort && !ist_derselbe(hier->beginn_ms, dort->beginnMs)) return anderer_termin();
+  }
   const bool unbekannt = TRY(entfernen<CalendarEvent>(id)).unbekannt.has_value();
   // Where others have begun its series anew, a single date goes on under an id that nobody here knows.
   if (unbekannt && hier && !serie_von(*hier).empty()) return std::unexpected(ApiError::weg());
