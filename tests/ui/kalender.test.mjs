@@ -341,3 +341,43 @@ test("dates for which another rhythm has no place are named before they are lost
   await bis(async () => (await termine()).every((t) => new Date(t.beginnMs).getDate() === montag.getDate()));
   assert.deepEqual(p.klagen, []);
 });
+
+test("a series goes on from a later day with the dates that are left", async (t) => {
+  const p = await starteProgramm({ nachrichten: 20 });
+  t.after(() => p.beende());
+  await p.verbinde();
+  await p.rufe("sync_now");
+  const konto = p.gegenstellen.address;
+  const tag = (weiter, stunde) => {
+    const d = new Date();
+    d.setDate(d.getDate() - ((d.getDay() + 6) % 7) + weiter);
+    return d.setHours(stunde, 0, 0, 0);
+  };
+  const zeiten = { beginnMs: tag(-27, 20), endeMs: tag(-27, 21), ganztaegig: false }; // a Tuesday, four weeks ago
+  const regel = "FREQ=WEEKLY;BYDAY=TU;COUNT=8";
+  await p.rufe("termin_speichern", { titel: "Ruderrunde", ...zeiten, serie: regel, konto });
+  await p.rufe("sync_zubehoer", { konto });
+
+  const seite = await p.oeffneHauptfenster();
+  await seite.getByRole("button", { name: "Kalender" }).click();
+  const block = seite.locator("[data-termin]", { hasText: "Ruderrunde" }).first();
+  await block.waitFor();
+  await block.focus();
+  await seite.keyboard.press("F2");
+  await seite.getByRole("button", { name: "Ganze Serie bearbeiten" }).click();
+  const donnerstag = new Date(tag(10, 20));
+  await seite
+    .getByLabel("Beginn, Tag", { exact: true })
+    .fill(`${donnerstag.getDate()}.${donnerstag.getMonth() + 1}.${donnerstag.getFullYear()}`);
+  await seite.keyboard.press("Tab");
+  await seite.getByText("Jede Woche am Donnerstag, 3 Termine").waitFor({ timeout: 20_000 });
+  await seite.getByRole("button", { name: "Speichern" }).click();
+  const tage = async () => {
+    await p.rufe("sync_zubehoer", { konto });
+    const alle = await p.rufe("termine", { vonMs: tag(0, 0), bisMs: tag(90, 0), konto });
+    return alle.filter((x) => x.titel === "Ruderrunde").map((x) => x.beginnMs);
+  };
+  const danach = [tag(1, 20), tag(10, 20), tag(17, 20), tag(24, 20)];
+  await bis(async () => String(await tage()) === String(danach));
+  assert.deepEqual(p.klagen, []);
+});
