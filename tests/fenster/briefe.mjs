@@ -209,8 +209,10 @@ const STILREGELN = {
   ],
 };
 
-/** Columns that stand side by side as long as there is no blank between them. */
-const SPALTEN = `<div style="width:600px;font:14px Arial">${["Menge", "Preis"].map((t) => `<div style="display:inline-block;width:50%">${t}</div>`).join("")}</div>`;
+/** Columns that stand side by side as long as there is no blank between them, and words that a line break parts. */
+const SPALTEN = `<p><b>12</b>\n<b>5 Tage</b></p><pre><span>Zeile 10</span>\n<span>20 Fehler</span></pre>
+  <table style="height:1px;overflow:hidden"><tr><td>Summe 10</td></tr></table>
+  <div style="width:600px;font:14px Arial">${["Menge", "Preis"].map((t) => `<div style="display:inline-block;width:50%">${t}</div>`).join("")}</div>`;
 
 /** Each with its name, `html` or `text`, and perhaps the lines that are `gelesen`. */
 export const BRIEFE = [

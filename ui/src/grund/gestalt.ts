@@ -50,6 +50,10 @@ export function istBlock(e: Element): boolean {
   return anzeige ? !/^(inline|contents|ruby|table-cell)/.test(anzeige) : BLOECKE.has(e.localName);
 }
 
+const TABELLE = [...HTML.elemente.tabelle, ...HTML.elemente.gruppe, ...HTML.elemente.reihe, "td", "th"];
+const istTabellenteil = (e: Element, anzeige: string): boolean =>
+  anzeige ? /^(?:inline-)?table/.test(anzeige) : TABELLE.includes(e.localName);
+
 const istNull = (wert: string) => /^\+?0*\.?0*(?:%|[a-z]+)?$/.test(wert) && wert.includes("0");
 
 /** Nobody sees it, nor what stands in it. */
@@ -62,7 +66,13 @@ export function ausgeblendet(e: Element): boolean {
   if (frei && ["left", "top"].some((name) => /^-\d{3}/.test(wert(name)))) return true;
   if (/^-(?:[7-9]\d\d|\d{4})/.test(wert("text-indent"))) return true; // a margin takes back less than that
   const flach = [wert("height"), wert("max-height")].some((hoehe) => istNull(hoehe) || hoehe === "1px");
-  return flach && /hidden|clip/.test(wert("overflow") || wert("overflow-y")) && (frei || istBlock(e));
+  // A table, with all its parts, is as high as its content at least.
+  return (
+    flach &&
+    !istTabellenteil(e, wert("display")) &&
+    /hidden|clip/.test(wert("overflow") || wert("overflow-y")) &&
+    (frei || istBlock(e))
+  );
 }
 
 /** Whether its text is seen; what stands in it may say otherwise for itself. `davor`: of what is around it. */

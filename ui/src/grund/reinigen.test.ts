@@ -27,6 +27,11 @@ describe("HTML for the editors", () => {
       '<p style="margin-left: 141.6pt; text-indent: -141.6pt">Datum: 4. Mai</p>',
     ],
     [
+      "keeps tables, which are as high as what is in them",
+      '<table style="height:1px;overflow:hidden"><tr style="height:0;overflow:hidden"><td>a</td></tr></table><div style="height:1px;overflow:hidden">b</div>',
+      '<table style="height:1px; overflow:hidden"><tbody><tr style="height:0; overflow:hidden"><td>a</td></tr></tbody></table>',
+    ],
+    [
       "gives white letters a ground in place of one that it doesn't know",
       '<p style="background: var(--a); color: #fff">a</p><b style="display: var(--b)">c</b>',
       '<p style="background: none; color: rgb(255, 255, 255); background-color: rgb(95, 98, 108);">a</p><b>c</b>',

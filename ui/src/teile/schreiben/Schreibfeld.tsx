@@ -15,7 +15,7 @@ import { Einzug } from "./einzug";
 import { useErtraegliches } from "./ertragen";
 import { Insel } from "./insel";
 import { entferneQuerwahl, Querwahl } from "./querwahl";
-import { WIE_GESCHRIEBEN } from "./stueckweise";
+import { alsDokument, WIE_GESCHRIEBEN } from "./stueckweise";
 import { Werkzeuge } from "./Werkzeuge";
 import { Zeilenende } from "./zeilenende";
 import { alsZeilen, einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
@@ -85,8 +85,9 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
   );
   const editor = useEditor({
     extensions: ERWEITERUNGEN,
-    content: anfang,
-    parseOptions: p.mittendrin ? WIE_GESCHRIEBEN : {},
+    onBeforeCreate: ({ editor: neu }) => {
+      neu.options.content = alsDokument(anfang, neu.schema, p.mittendrin ? WIE_GESCHRIEBEN : {}).toJSON();
+    },
     enableInputRules: [Listenbeginn],
     enablePasteRules: ["link"],
     onUpdate: () => aktuell.current.onAenderung?.(),

@@ -1,7 +1,10 @@
 // @vitest-environment jsdom
+import { getSchema } from "@tiptap/react";
+import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
 import { textAusHtml } from "../../grund/text";
-import { schneide } from "./stueckweise";
+import { Insel } from "./insel";
+import { alsDokument, schneide, WIE_GESCHRIEBEN } from "./stueckweise";
 
 const zeilen = (vor: string, nach: string) =>
   Array.from({ length: 100 }, (_, i) => `${vor}Prüfbericht ${i}${nach}`).join("");
@@ -29,4 +32,12 @@ it.each([
 it("a table stays whole", () => {
   const html = `<p>a</p><table>${zeilen("<tr><td>", "</td></tr>")}</table><p>b</p>`;
   expect(schneide(html, 700).anfang).toContain("Prüfbericht 99");
+});
+
+it.each([{}, WIE_GESCHRIEBEN])("a line break parts words, not blocks", (wie) => {
+  const html =
+    "<p><b>12</b>\n<i>5 Tage</i></p>\n<ul>\n<li>\n  <p>a</p>\n</li>\n</ul>\n<div data-qd-zitat><b>8</b>\n<b>12</b></div>";
+  const { content } = alsDokument(html, getSchema([StarterKit, Insel]), wie);
+  expect(content.content.map((c) => c.textContent.replace("\n", " "))).toEqual(["12 5 Tage", "a", ""]);
+  expect(content.lastChild!.attrs.html).toBe("<b>8</b>\n<b>12</b>");
 });

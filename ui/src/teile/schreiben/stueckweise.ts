@@ -1,9 +1,11 @@
 // A long text comes into an editor piece by piece: thousands of lines at once hold the window for seconds.
 
+import { DOMParser as Leser, type Node as Dokument, type ParseOptions, type Schema } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
-import { createDocument, type Editor } from "@tiptap/react";
-import { bereinigen } from "../../grund/reinigen";
+import type { Editor } from "@tiptap/react";
 import { liesFremdes } from "../../grund/fremd";
+import { istBlock } from "../../grund/gestalt";
+import { bereinigen } from "../../grund/reinigen";
 
 /** So many characters an editor lays out in a moment, and as much as so many an element takes. */
 const STUECK = 60_000;
@@ -60,10 +62,30 @@ export function schneide(html: string, stueck = STUECK): { anfang: string; rest:
   return { anfang: bereinigen(body.innerHTML), rest };
 }
 
+const UMBRUCH = /^[ \t]*\n[ \t\n]*$/;
+
+/**
+ * What an editor makes of HTML. A line break between two words is a blank, between two blocks it is nothing. The
+ * editor's own way takes out both, and "12" and "5 Tage" become "125 Tage".
+ */
+export function alsDokument(html: string, schema: Schema, wie?: ParseOptions): Dokument {
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  const texte = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  const lose: Text[] = [];
+  for (let text = texte.nextNode() as Text | null; text; text = texte.nextNode() as Text | null)
+    if (
+      UMBRUCH.test(text.data) &&
+      [text.previousSibling, text.nextSibling].some((e) => e instanceof Element && istBlock(e))
+    )
+      lose.push(text);
+  for (const text of lose) text.remove();
+  return Leser.fromSchema(schema).parse(body, wie);
+}
+
 /** Shows the next piece behind what is there. For the user nothing has changed. */
 export function fuegeAn(editor: Editor, html: string): void {
   const { tr, doc, schema } = editor.state;
-  const { content } = createDocument(html, schema);
+  const { content } = alsDokument(html, schema);
   editor.view.dispatch(
     tr.insert(doc.content.size, content).setMeta("preventUpdate", true).setMeta("addToHistory", false),
   );
@@ -78,7 +100,7 @@ export const WIE_GESCHRIEBEN = { preserveWhitespace: "full" } as const;
  */
 export function ersetze(editor: Editor, html: string, eigenes = false): void {
   const { tr, doc, schema, selection } = editor.state;
-  const neu = createDocument(html, schema, eigenes ? WIE_GESCHRIEBEN : {});
+  const neu = alsDokument(html, schema, eigenes ? WIE_GESCHRIEBEN : {});
   const von = doc.content.findDiffStart(neu.content);
   const ende = doc.content.findDiffEnd(neu.content);
   if (von === null || !ende) return;
