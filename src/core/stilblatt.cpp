@@ -81,9 +81,15 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
     const auto ist = [&](Merkmal merkmal, bool ja) {
       setzen(merkmal, {rang + (ausruf == alles.npos ? 0 : wichtig), ja});
     };
+    const bool rueckt = name == "margin" || name == "margin-left" || name == "margin-right" ||
+                        name == "width" || name == "min-width";
+    if ((rueckt && wert.find_first_of("123456789") != wert.npos) ||
+        (name == "display" && wert == "table-cell") ||
+        (name == "position" && (wert == "absolute" || wert == "fixed")))
+      ist(abseits, true);
     if (name == "display") {
       ist(ohne_anzeige, wert == "none");
-      ist(kasten, wert != "inline");
+      ist(kasten, wert != "inline" && !wert.contains("table"));
       ist(eigene_zeile, wert == "block" || wert == "flex" || wert == "grid" || wert == "table" ||
                             wert == "list-item" || wert == "flow-root");
       ist(nebeneinander, wert.contains("flex") || wert.contains("grid") || wert == "table-row");

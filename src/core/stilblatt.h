@@ -19,6 +19,7 @@ public:
     kasten,  // has a height, which what stands in a line hasn't
     eigene_zeile,
     nebeneinander,  // puts what stands in it side by side
+    abseits,        // has a place or a width of its own, and room around its words
     unsichtbar,
     winzig,
     durchsichtig,

@@ -107,6 +107,7 @@ public:
   size_t zitate() const {
     return static_cast<size_t>(std::ranges::count(offen_, "blockquote", &Element::name));
   }
+  bool leer() const { return offen_.empty(); }
   static bool kennt(std::string_view name) {
     return name == "blockquote" || name == "ol" || name == "ul" || name == "li";
   }
@@ -279,7 +280,8 @@ private:
 // are empty. What only stands in a table to have its place there, such as the columns of a newsletter, stays.
 class Raster {
 public:
-  explicit Raster(Zeilen& zeilen) : zeilen_(zeilen) {}
+  // `hoch`: the lines that a cell may have.
+  Raster(Zeilen& zeilen, size_t hoch) : zeilen_(zeilen), hoch_(hoch) {}
 
   void anfang(std::string_view name, const std::vector<HtmlStuecke::Attribut>& attribute) {
     if (name == "table") {
@@ -334,8 +336,8 @@ private:
   }
 
   // None: it is longer than what stands in a column.
-  static std::optional<std::string> zelltext(std::string_view text) {
-    constexpr size_t laengster = 300, zeilen = 3;
+  std::optional<std::string> zelltext(std::string_view text) const {
+    constexpr size_t laengster = 300;
     text = base::trim(text);
     if (text.size() > laengster) return std::nullopt;
     std::string alle;
@@ -345,7 +347,7 @@ private:
         alle += (alle.empty() ? "" : " / ") + std::string(base::trim(zeile));
         ++gefuellte;
       }
-    return gefuellte > zeilen ? std::nullopt : std::optional(std::move(alle));
+    return gefuellte > hoch_ ? std::nullopt : std::optional(std::move(alle));
   }
 
   void reihe_beenden() {
@@ -389,6 +391,7 @@ private:
   }
 
   Zeilen& zeilen_;
+  size_t hoch_;
   std::vector<Tabelle> tabellen_;
   size_t tiefer_ = 0;
 };
@@ -440,7 +443,7 @@ public:
             marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
           if (verweise_) verweis(stuecke.name(), stuecke.attribute());
-          if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
+          if (hat_raster()) raster_.anfang(stuecke.name(), stuecke.attribute());
           break;
         case HtmlStuecke::Art::ende:
           formen_.ende(stuecke.name());
@@ -449,13 +452,16 @@ public:
           if (verweise_)
             zeilen_.verorten(stuecke.quelle().substr(stuecke.quelle().size()), false,
                              [&] { verweis_ende(stuecke.name()); });
-          if (tabellen_) raster_.ende(stuecke.name());
+          if (hat_raster()) raster_.ende(stuecke.name());
           break;
       }
     return std::move(zeilen_).fertig();
   }
 
 private:
+  // The signs before the lines of a list or quotation would move its cells.
+  bool hat_raster() const { return tabellen_ || (brief_ && vorn_.leer()); }
+
   void text(std::string_view text) {
     const Textform form = formen_.jetzt();
     if (verborgen_ || (!alles_ && (vorlagen_ > 0 || !form.zu_sehen()))) return;
@@ -562,8 +568,8 @@ private:
   bool brief_, verweise_, tabellen_, alles_;
   Einrueckung vorn_;
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
-  Raster raster_{zeilen_};
-  std::string ziel_;  // of the open link
+  Raster raster_{zeilen_, brief_ ? 1u : 3u};  // a signature keeps its lines
+  std::string ziel_;                          // of the open link
   size_t linktext_ = 0;
   bool abstand_ = false;  // behind the last paragraph
   Textformen formen_{html_};

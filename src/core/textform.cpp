@@ -24,8 +24,10 @@ bool ist_tabellenteil(std::string_view name) {
 void stil_anwenden(const Stil& stil, std::string_view name, Textform& form) {
   if (stil.sagt(Stil::unsichtbar)) form.unsichtbar = stil.ist(Stil::unsichtbar);
   if (stil.sagt(Stil::winzig)) form.winzig = stil.ist(Stil::winzig);
-  const bool hat_hoehe =
-      stil.sagt(Stil::kasten) ? stil.ist(Stil::kasten) : ist_block(name) || ist_zelle(name);
+  // A table, with all its parts, is as high as its content at least.
+  const bool hat_hoehe = stil.sagt(Stil::kasten)
+                             ? stil.ist(Stil::kasten)
+                             : ist_block(name) && name != "table" && !ist_tabellenteil(name);
   const bool flach = stil.ist(Stil::ohne_hoehe) || stil.ist(Stil::ohne_hoechsthoehe);
   form.weg |= stil.ist(Stil::ohne_anzeige) || stil.ist(Stil::durchsichtig) ||
               (hat_hoehe && flach && stil.ist(Stil::abgeschnitten));
@@ -101,6 +103,7 @@ void Textformen::anfang(const std::string& name, const std::vector<HtmlStuecke::
   stil_anwenden(stil, name, neu.form);
   neu.abstand = neu.nebeneinander              ? Abstand::luecke
                 : stil.ist(Stil::eigene_zeile) ? Abstand::zeile
+                : stil.ist(Stil::abseits)      ? Abstand::luecke
                                                : Abstand::keiner;
   neu.nebeneinander = stil.ist(Stil::nebeneinander);
   abstand_ = std::max(abstand_, neu.abstand);

@@ -28,6 +28,14 @@ TEST(TextAusHtml, ReadsLikeThePage) {
        "Menge: 10\n5 Tage\nLieferzeit\nB\nCD"},
       {"<style>.z{display:block}</style><span class=z>10</span><span class=z>5 Tage</span>", "10\n5 Tage"},
       {"<p style='display:flex'><span>10</span><span>5 <b>Tag</b>e</span></p>", "10 5 Tage"},
+      // … and what only its style moves apart.
+      {"<a style='display:inline-block;width:60px'>9</a><a>10</a> <b "
+       "style='margin-right:40px'>12</b><b>5</b>",
+       "9 10 12 5"},
+      {"<div style='display:table'><b style='display:table-cell'>12</b><b "
+       "style='display:table-cell'>5</b></div>"
+       "<b style='position:absolute'>8</b>9",
+       "12 5\n8 9"},
       {"&unbekannt; &notit; & &#0; &#xD800;", "&unbekannt; ¬it; & \uFFFD \uFFFD"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
@@ -69,6 +77,11 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
       {"A<blockquote><br>B<br><br><blockquote>C<br><br>D</blockquote><br>E<br><br></blockquote><br>F",
        "A\n\n> B\n>\n> > C\n> >\n> > D\n>\n> E\n\n\nF"},
       {"10<sup>6</sup> m", "10^6 m"},
+      {"<table><tr><td>Miete<td>1.250,00<td></td></tr><tr><td>Gutschrift<td><td>55,00</td></tr></table>Gruß",
+       "Miete | 1.250,00\nGutschrift |  | 55,00\nGruß"},
+      {"<table><tr><td>Eva Lang<br>Einkauf</td><td>040 123</td></tr></table><blockquote><table><tr><td>a</td>"
+       "<td>b</td></tr></table></blockquote>",
+       "Eva Lang\nEinkauf 040 123\n> a b"},
       {"<s>Mo</s> Di<b hidden>!</b>", "~~Mo~~ Di"},
       {"</li></blockquote>a<li>b", "a\n- b"},
   };
@@ -109,6 +122,7 @@ TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
       {"<td style='font-size:0px'>A<div style='font-size:13px'>B</div><table><td>C</table>", "B\nC"},
       {"<div style='visibility:hidden'>A<i style='visibility:visible'>B</i></div>", "B"},
       {"<div style='font-size:10px;max-height:0'>A</div>", "A"},
+      {"<table style='height:0;overflow:hidden'><tr style='height:0;overflow:hidden'><td>A</table>", "A"},
       {"<b style='height:0;overflow:hidden'>A</b><b style='display:block;height:0;overflow:hidden'>B</b>",
        "A"},
       // Elements that nobody closed end where a browser ends them.
