@@ -24,6 +24,13 @@ const REGELTIEFE = 5;
 /** Each condition in another one multiplies the work of reading it. */
 const VERSCHACHTELT = /\([^()]*\([^()]*\(/;
 
+/** Layers, and what holds where the browser can do something, become plain groups of rules, which cost no more. */
+export const schlichteGruppen = (css: string): string =>
+  css.replace(/@(layer|supports)\b([^@{};]*)\{/gi, (_, art: string, was: string) => {
+    const kann = () => was.length < 200 && !VERSCHACHTELT.test(was) && CSS.supports(was.trim());
+    return `@media ${/layer/i.test(art) || kann() ? "all" : "not all"}{`;
+  });
+
 /** Rules that a mail needs. Others can name so much that it takes the browser long, as counters do. */
 const ANDERE_REGELN = /@(?!(?:charset|font-face|import|(?:-webkit-)?keyframes|media|page)\b)[^\s{};"']*/gi;
 
@@ -153,7 +160,8 @@ export const ohneRichtungen = (text: string): string =>
 export function entlaste(dok: Document): void {
   const stile = [...dok.querySelectorAll("style")];
   for (const s of stile)
-    if (s.textContent?.includes("@")) s.textContent = s.textContent.replace(ANDERE_REGELN, "@qd-keine");
+    if (s.textContent?.includes("@"))
+      s.textContent = schlichteGruppen(s.textContent).replace(ANDERE_REGELN, "@qd-keine");
   const stil = stile.map((s) => s.textContent).join("");
   const regeln = regelnIn(stil);
   const teuer =

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { maildokument } from "./mailhtml";
 import { bereinigen } from "./reinigen";
 
@@ -176,6 +176,13 @@ describe("received HTML in its frame", () => {
       "@media all{a{color:red}} @counter-style a { system: symbolic } b { color: red }",
     );
     expect(zaehler).toContain("@media all{a{color:red}} @qd-keine a { system: symbolic } b { color: red }");
+
+    vi.stubGlobal("CSS", { supports: (was: string) => was === "(display:flex)" });
+    const gruppen =
+      "@supports (display:flex){a{color:red}} @layer x{b{color:red}} @supports (a:b){i{color:red}}";
+    expect(mitRegeln(1, gruppen)).toContain(
+      "@media all{a{color:red}} @media all{b{color:red}} @media not all{i{color:red}}",
+    );
 
     const bloecke = (n: number, stil: string, regel = "") =>
       koerper(`<style>${regel}</style>${`<div class="a" ${stil}>`.repeat(n)}x`).match(/data-qd-block/g)

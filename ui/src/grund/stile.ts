@@ -1,10 +1,13 @@
 // Moves the rules of a document's style elements to the elements they mean. Quoted mail and
 // pasted text lose their style elements, and with them, without this, much of their form.
 
+import { schlichteGruppen } from "./aufwand";
 import { schreibeErzeugtes } from "./erzeugtes";
 import { liesFremdes } from "./fremd";
 
+/** So many rules, and more in a short mail: as many comparisons of elements with rules a browser makes in a moment. */
 const HOECHSTENS = 1500;
+const VERGLEICHE = 2_000_000;
 /** Characters that all rules together may add: a small mail could otherwise grow to hundreds of megabytes. */
 const HOECHSTENS_TEXT = 2_000_000;
 
@@ -33,14 +36,15 @@ function regeln(dok: Document): { wahl: string; text: string }[] {
   for (const stil of dok.querySelectorAll("style")) {
     const blatt = new CSSStyleSheet();
     // Office programs wrap their rules in a comment.
-    blatt.replaceSync((stil.textContent ?? "").replace(/<!--|-->/g, ""));
+    blatt.replaceSync(schlichteGruppen(stil.textContent ?? "").replace(/<!--|-->/g, ""));
     for (const r of geltende(blatt.cssRules)) {
       if (!r.style.cssText) continue;
       const einzelne = r.selectorText.includes("(") ? [r.selectorText] : r.selectorText.split(",");
       alle.push(...einzelne.map((wahl) => ({ wahl, text: `${r.style.cssText} ` })));
     }
   }
-  return alle.slice(0, HOECHSTENS).sort((a, b) => rang(a.wahl) - rang(b.wahl));
+  const platz = Math.max(HOECHSTENS, VERGLEICHE / dok.querySelectorAll("*").length);
+  return alle.slice(0, platz).sort((a, b) => rang(a.wahl) - rang(b.wahl));
 }
 
 function elemente(dok: Document, wahl: string): Iterable<Element> & { length: number } {
@@ -66,8 +70,12 @@ export function mitInnerenStilen(html: string): string {
   for (const { wahl, text } of regeln(dok)) {
     const wo = ERZEUGT.exec(wahl)?.[1] as "before" | "after" | undefined;
     const gemeinte = elemente(dok, wahl.replace(ERZEUGT, "").replace(/^\s*$|[\s>+~]$/, "$&*"));
-    platz -= gemeinte.length * text.length;
+    // What hides something, or colours it, says little. A long rule for all cells leaves room for it.
+    const laenge = gemeinte.length * text.length;
+    const passt = laenge < 0.9 * platz;
+    platz -= passt ? laenge : gemeinte.length;
     if (platz < 0) break;
+    if (!passt) continue;
     const ihre = stile[wo ?? "selbst"];
     for (const e of gemeinte) ihre.set(e, (ihre.get(e) ?? "") + text);
   }
