@@ -93,7 +93,9 @@ let standen: { um: number; knoepfe: [HTMLElement, DOMRect][] } = { um: -Infinity
 const liegtIn = (r: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
   x >= r.left && x < r.right && y >= r.top && y < r.bottom;
 
-/** The button that the hand was on its way to, when another of its kind has moved up to its place. */
+const BEDIENBAR = "button, input, select, textarea, label, a, [role=option], [role=treeitem], [data-termin]";
+
+/** The button that the hand was on its way to, when another of its kind has moved up to its place, or nothing has. */
 function gemeinter(e: MouseEvent): HTMLElement | undefined {
   const { um, knoepfe } = standen;
   standen = {
@@ -101,8 +103,9 @@ function gemeinter(e: MouseEvent): HTMLElement | undefined {
     knoepfe: [...document.querySelectorAll<HTMLElement>("button")].map((k) => [k, k.getBoundingClientRect()]),
   };
   const damals = e.timeStamp - um < UNBESEHEN && knoepfe.findLast(([, r]) => liegtIn(r, e))?.[0];
-  const hier = (e.target as Element).closest("button");
-  if (!damals || !hier || hier === damals || hier.className !== damals.className) return undefined;
+  const hier = (e.target as Element).closest(BEDIENBAR);
+  if (!damals || hier === damals) return undefined;
+  if (hier && (hier.localName !== "button" || hier.className !== damals.className)) return undefined;
   const { left, top, width, height } = damals.getBoundingClientRect();
   // It may be hidden, or lie beside the window with its view.
   return damals.contains(document.elementFromPoint(left + width / 2, top + height / 2)) ? damals : undefined;
