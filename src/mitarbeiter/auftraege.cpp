@@ -214,7 +214,7 @@ Result<bool> Speicher::abgebrochen(int64_t arbeit) {
   return *stand == Auftragsstand::abgebrochen;
 }
 
-Result<void> Speicher::abbrechen(int64_t gespraech, int64_t now) {
+Result<void> Speicher::abbrechen(int64_t gespraech, int64_t now, const std::string& noch) {
   return db_->transaction([&]() -> Result<void> {
     TRY(halbe_antwort_behalten(gespraech, now));
     // What the work on the side found in the mailboxes he has not asked for here, and it stands here only
@@ -228,10 +228,12 @@ Result<void> Speicher::abbrechen(int64_t gespraech, int64_t now) {
         "UPDATE aktionen SET status=CASE WHEN arbeit IN (SELECT id FROM arbeit WHERE art='chat') THEN "
         "'abgelehnt' ELSE 'freigabe' END WHERE gespraech=? AND status IN ('freigabe','bestaetigt')",
         gespraech));
-    TRY(nachricht(gespraech, "assistent",
-                  "Die Aufträge dieses Gesprächs sind gestoppt. Was schon getan ist, steht im Gespräch; "
-                  "laufende Modellaufrufe werden verworfen, bevor weitere Aktionen starten.",
-                  now));
+    TRY(nachricht(
+        gespraech, "assistent",
+        std::string("Die Aufträge dieses Gesprächs sind gestoppt. Was schon getan ist, steht im Gespräch; "
+                    "laufende Modellaufrufe werden verworfen, bevor weitere Aktionen starten.") +
+            (noch.empty() ? "" : "\n\n" + noch),
+        now));
     return {};
   });
 }

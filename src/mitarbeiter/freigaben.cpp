@@ -394,7 +394,7 @@ Result<bool> wartet_auf_ja(Speicher& speicher, int64_t gespraech, int64_t karte)
 
 }  // namespace
 
-Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
+Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now, const std::string& noch) {
   const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
@@ -411,7 +411,7 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now) {
     TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
 
     // The same as the button, whatever has been said yes to. What goes on after it changes something.
-    if (gelesen && ruft_halt(eingabe.text)) return abbrechen(gespraech, now);
+    if (gelesen && ruft_halt(eingabe.text)) return abbrechen(gespraech, now, noch);
     std::string antwort = std::move(gemeint.einwand);
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)

@@ -141,7 +141,8 @@ public:
   // Ends a chat job with its answer; what the user has told is learned afterwards. False when it was stopped
   // or finished meanwhile.
   Result<bool> antworten(int64_t arbeit, std::string_view antwort, int64_t now);
-  Result<void> abbrechen(int64_t gespraech, int64_t now);  // what the user has asked for there
+  // What the user has asked for there. `noch`: what can't be stopped here, in words for him.
+  Result<void> abbrechen(int64_t gespraech, int64_t now, const std::string& noch = "");
   Result<bool> abgebrochen(int64_t arbeit);
   // After a start: nothing that may have happened is done again.
   Result<void> wiederanlauf(int64_t now);
@@ -188,7 +189,7 @@ public:
   // The job that waits for this outcome goes on; false when none does any more.
   Result<bool> rueckmeldung(int64_t aktion);
   // Takes a message of the user: a decision on an approval, or something to answer.
-  Result<void> annehmen(const Eingabe& eingabe, int64_t now);
+  Result<void> annehmen(const Eingabe& eingabe, int64_t now, const std::string& noch = "");
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares

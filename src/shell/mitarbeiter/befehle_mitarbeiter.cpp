@@ -10,6 +10,7 @@
 #include "core/grenzen.h"
 #include "mitarbeiter/klingel.h"
 #include "mitarbeiter/vergessen.h"
+#include "shell/mitarbeiter/geschriebenes.h"
 #include "shell/mitarbeiter/stand.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/rahmen/befehl.h"
@@ -48,13 +49,14 @@ mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, mitarbeite
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
   const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  TRY(speicher.annehmen(eingabe, now_ms()));
+  TRY(speicher.annehmen(eingabe, now_ms(), TRY(mitarbeiter::nicht_zu_stoppen(state, speicher, gespraech))));
   if (TRY(speicher.geht_vor(gespraech))) state.mitarbeiter->vorlassen(gespraech);
   return {};
 }
 
 mitarbeiter::Result<void> stoppen(AppState& state, Speicher& speicher, int64_t gespraech) {
-  TRY(speicher.abbrechen(gespraech, now_ms()));
+  TRY(speicher.abbrechen(gespraech, now_ms(),
+                         TRY(mitarbeiter::nicht_zu_stoppen(state, speicher, gespraech))));
   TRY(speicher.setzen("status", "Bereit"));  // what it said was of this job
   state.mitarbeiter->anhalten(gespraech);
   return {};

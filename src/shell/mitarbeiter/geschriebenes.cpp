@@ -17,6 +17,7 @@
 #include "shell/werkzeuge/zeiten.h"
 #include "store/entwuerfe.h"
 #include "store/kennungen.h"
+#include "store/postausgang.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -47,6 +48,14 @@ std::string stand_von(const Aktion& aktion) {
     default:
       return "wird gerade gesendet";
   }
+}
+
+// Whether the letter that it has sent lies there yet.
+Result<bool> im_postausgang(tamrek_store::Store& store, const Aktion& aktion) {
+  const std::string marke = aktion.ergebnis["marke"].text_or();
+  if (aktion.werkzeug != "mail.senden" || marke.empty()) return false;
+  const auto stand = TRY(tamrek_store::outbox_stand_von(store, marke));
+  return stand && !stand->erledigt && !stand->verworfen;
 }
 
 // The draft that an action has saved, or that it sends.
@@ -172,6 +181,8 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
         continue;
       }
     Geschriebenes eintrag = aus_aufruf(gang.state, jede);
+    if (TRY(im_postausgang(leser.store(), jede)))
+      eintrag.stand = "noch nicht gesendet: liegt im Postausgang, wo der Nutzer es verwerfen kann";
     if (!kennung.empty() && (eintrag.karte || jede.werkzeug == "mail.entwurf")) {
       if (const auto entwurf = hiesiger_entwurf(leser, konto, heute)) {
         const std::string fassung = TRY(heutige_fassung(leser.store(), konto, entwurf->id));
@@ -186,6 +197,26 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
     alle.push_back(std::move(eintrag));
   }
   return alle;
+}
+
+Result<std::string> nicht_zu_stoppen(const AppState& state, Speicher& speicher, int64_t gespraech) {
+  auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
+  std::vector<std::string> wartende, laufende;
+  for (const Aktion& jede : TRY(speicher.aktionen(gespraech))) {
+    const std::string was = sache(jede.argumente), name = was.empty() ? "ohne Betreff" : "„" + was + "“";
+    if (jede.status == Aktionsstand::laeuft || jede.status == Aktionsstand::versendet)
+      laufende.push_back(name);
+    else if (TRY(im_postausgang(leser.store(), jede)))
+      wartende.push_back(name);
+  }
+  std::vector<std::string> saetze;
+  if (!wartende.empty())
+    saetze.push_back("Noch im Postausgang: " + base::join(wartende, ", ") +
+                     ". Was du dort nicht verwirfst, geht hinaus.");
+  if (!laufende.empty())
+    saetze.push_back("Schon in Arbeit und vielleicht nicht mehr aufzuhalten: " + base::join(laufende, ", ") +
+                     ".");
+  return base::join(saetze, " ");
 }
 
 Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes) {

@@ -12,7 +12,11 @@ namespace tamrek::mitarbeiter {
 // today, whoever has written in it.
 Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang);
 
-// … as the model reads it, as far as there is room for it. Null: there is nothing.
+// What a stop in this conversation comes too late for, as the user reads it: letters that lie in the outbox,
+// and what is being carried out. "": nothing.
+Result<std::string> nicht_zu_stoppen(const AppState& state, Speicher& speicher, int64_t gespraech);
+
+// What was written as the model reads it, as far as there is room for it. Null: there is nothing.
 Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes);
 
 // A call that changes something of these.

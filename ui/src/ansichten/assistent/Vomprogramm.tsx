@@ -97,7 +97,7 @@ export function vomProgramm(n: Chatnachricht): ReactNode {
   if (text.startsWith(GESTOPPT))
     return (
       <p className="qd-schritt" title={text}>
-        Gestoppt.
+        {["Gestoppt.", ...text.split("\n\n").slice(1)].join(" ")}
       </p>
     );
   return null;
