@@ -449,7 +449,7 @@ TEST_F(Werkzeuge, ChangeTheFieldsThatAreMeant) {
   } faelle[] = {
       {{{"titel", "Bericht"}}, "Bericht"},
       {{{"titel", "steuer"}}, "steuer"},
-      {{{"titel", "Bericht"}, {"erledigt", false}, {"faelligMs", 0}}, "Bericht", "erledigt, faelligMs"},
+      {{{"titel", "Bericht"}, {"erledigt", false}, {"faelligMs", 0}}, "Bericht", "erledigt\", „faelligMs"},
       {{{"titel", "Bericht"}, {"ordner", ""}, {"quelle", nullptr}}, "Bericht"},
       {{{"titel", "Bericht"}, {"leeren", Json::list({"faelligMs"})}}, "Bericht, nie"},
       {{{"erledigt", false}}, "Steuer 2030, offen"},
@@ -458,7 +458,7 @@ TEST_F(Werkzeuge, ChangeTheFieldsThatAreMeant) {
       {{{"faelligMs", ""}}, "Steuer 2030, nie"},
       {{{"titel", "Steuer 2030"}, {"erledigt", false}}, "", "erledigt"},
       {{{"titel", "Steuer 2030"}, {"faelligMs", tag}, {"erledigt", false}}, "", "erledigt"},
-      {{{"erledigt", false}, {"faelligMs", ""}}, "", "erledigt, faelligMs"},
+      {{{"erledigt", false}, {"faelligMs", ""}}, "", "erledigt\", „faelligMs"},
       {{{"titel", ""}}, ""},
       {{{"titel", "Steuer 2030"}, {"erledigt", true}}, "Steuer 2030"},
       {{{"titel", "Steuer 2030"}, {"faelligMs", anderer}, {"erledigt", false}}, "Steuer 2030", "erledigt"},
@@ -476,7 +476,8 @@ TEST_F(Werkzeuge, ChangeTheFieldsThatAreMeant) {
       return ausfuehren(modell, werkzeug, argumente);
     }();
     const std::string gehoert = ausgang ? (*ausgang)["unveraendert"].text_or() : ausgang.error().text;
-    EXPECT_THAT(gehoert, HasSubstr(*bleibt ? "Nicht geändert: " + std::string(bleibt) + "." : "")) << aufruf;
+    EXPECT_THAT(gehoert, HasSubstr(*bleibt ? "Nicht geändert: „" + std::string(bleibt) + "\"." : ""))
+        << aufruf;
     const Json danach = rufen("aufgaben.lesen", {{"kennung", kennung}})["eintrag"];
     const std::string stand = danach["title"].text_or() +
                               (danach["completed"] == Json(false) ? ", offen" : "") +

@@ -249,8 +249,8 @@ bool ist_leer(const Argument& argument, const Json& wert) {
 }
 
 std::string nicht_geaendert(const std::vector<std::string>& felder) {
-  return "Nicht geändert: " + base::join(felder, ", ") +
-         ". Will der Nutzer auch das, rufe für jedes Feld noch einmal nur damit auf.";
+  return "Nicht geändert: „" + base::join(felder, "\", „") +
+         "\". Will der Nutzer auch das, rufe für jedes Feld noch einmal nur damit auf.";
 }
 
 // Takes out the fields that are empty, and answers the one that is to be emptied because it stands alone.
