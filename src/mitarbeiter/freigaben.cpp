@@ -194,8 +194,8 @@ Result<std::vector<Aktion>> Speicher::geschriebenes(int64_t gespraech) {
   for (Aktionszeile& jede : TRY(db_->all<Aktionszeile>(
            "SELECT a.id,a.werkzeug,a.argumente,a.status,a.ergebnis,a.zeit FROM aktionen a JOIN arbeit b ON "
            "b.id=a.arbeit WHERE a.gespraech=? AND a.argumente<>'{}' AND (a.status IN "
-           "('freigabe','abgelaufen') OR a.werkzeug IN ('mail.entwurf','mail.senden') AND a.status NOT IN "
-           "('abgelehnt','nicht_ausgefuehrt')) AND CASE WHEN json_valid(b.inhalt) THEN "
+           "('freigabe','abgelaufen') OR a.werkzeug IN ('mail.entwurf','mail.senden') AND a.status<>"
+           "'nicht_ausgefuehrt') AND CASE WHEN json_valid(b.inhalt) THEN "
            "coalesce(json_extract(b.inhalt,'$.bereinigt'),0)=0 END ORDER BY a.id DESC LIMIT 40",
            gespraech)))
     alle.push_back(std::move(jede).lesen());
@@ -341,9 +341,9 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
   // What was done meanwhile asks nothing.
   while (!letzte.empty() && letzte.back().rolle == "aktion") letzte.pop_back();
   if (letzte.empty() || letzte.back().rolle != "freigabe") return Gemeint{};
-  // What appeared while he wrote can't be what he answers, nor can a card whose end he hasn't come to.
+  // What appeared while he wrote he can't say yes to, nor to a card whose end he hasn't come to. A no is to
+  // what he has ordered, whether he has read it or not.
   const bool ungesehen = letzte.back().id > gesehen;
-  if (ungesehen && !ja) return Gemeint{};
   const Json gezeigte = Json::parse(letzte.back().text).value_or(Json());
   const auto karte = gezeigte["id"].int64();
   // Older ones that nobody can approve any more aren't meant.
@@ -365,7 +365,7 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
                               ": ja bitte senden“. Ich habe nichts freigegeben. Offen: " + nummern};
   }
   // A model would say that it is done.
-  if (ungesehen)
+  if (ungesehen && ja)
     return Gemeint{.einwand =
                        "Diese Vorschau war noch nicht ganz zu sehen. Bitte prüfe sie und entscheide sie mit "
                        "ihren Schaltflächen. Ich habe nichts freigegeben."};

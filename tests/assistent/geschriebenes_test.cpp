@@ -225,6 +225,32 @@ TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {
   EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt."));
 }
 
+TYPED_TEST(Schreiben, ADeclinedLetterCanStillBeCorrected) {
+  this->modell->ruft("mail.senden",
+                     {{"an", carla}, {"kopie", eva}, {"betreff", "Halle 3"}, {"text", "Am Montag um 10."}});
+  this->auftrag("Schreib Carla");
+  // "Schick sie ab": the card waits for the button, whatever else the model fills in.
+  this->modell->aendert("mail.senden",
+                        {{"an", Json::list()}, {"kopie", Json::list()}, {"betreff", ""}, {"text", ""}});
+  this->auftrag("Schick sie raus");
+  EXPECT_EQ(this->ergebnis()["status"], Json("freigabe"));
+  EXPECT_EQ(this->aktionen(), "mail.senden freigabe");
+
+  OK(this->speicher.entscheiden(this->hier, std::stoll(this->offene_karte()), false, now_ms()));
+  this->modell->sagt("In Ordnung.");  // the job that had asked
+  this->auftrag("Danke");
+  this->modell->liest([](const Json& anfrage) {
+    const Json brief = Drehbuch::geschriebenes(anfrage);
+    EXPECT_THAT(brief["stand"].text_or(), HasSubstr("abgelehnt"));
+    return Drehbuch::schritt("", "mail.senden",
+                             Json::object({{"ersetzt", brief["nummer"]}, {"text", "Am Dienstag um 10."}}));
+  });
+  this->auftrag("Dienstag statt Montag");
+  EXPECT_EQ(this->aktionen(), "mail.senden abgelehnt, mail.senden freigabe");
+  EXPECT_EQ(this->karte()["betreff"], Json("Halle 3"));
+  EXPECT_TRUE(this->site.sent().empty());
+}
+
 // From a draft to a letter and back, with two of them, also after a restart.
 TYPED_TEST(Schreiben, EachLetterIsKnownByItsNumber) {
   this->entwirft();

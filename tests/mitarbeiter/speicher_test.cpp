@@ -258,6 +258,13 @@ TEST_F(Assistentenspeicher, AYesWrittenBeforeTheCardAppearedIsNotForIt) {
   EXPECT_THAT(letzte_nachricht(), HasSubstr("nichts freigegeben"));
 }
 
+TEST_F(Assistentenspeicher, ANoNeedsNotHaveSeenAllOfTheCard) {
+  const int64_t karte = freigabe_offen();
+  ok(speicher.annehmen(
+      {.text = "doch nicht", .gespraech = hier, .gesehen = ok(speicher.verlauf(hier, 1))[0].id - 1}, jetzt));
+  EXPECT_EQ(status_von(karte), "abgelehnt");
+}
+
 TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   const int64_t erste = freigabe_offen(), zweite = freigabe_offen();
   ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));

@@ -343,10 +343,12 @@ Json liegt_vor(int64_t karte) {
                           "So steht der Entwurf schon da. Will der Nutzer noch etwas anders, nenne es neben "
                           "„ersetzt\"."}});
   const std::string nummer = std::to_string(karte);
-  return Json::object({{"status", "freigabe"},
-                       {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + nummer +
-                                       " vor. Nur er gibt es frei, mit ihren Schaltflächen oder mit „ja, " +
-                                       nummer + "“. Sag ihm das."}});
+  return Json::object(
+      {{"status", "freigabe"},
+       {"hinweis",
+        "Das liegt dem Nutzer schon als Freigabe " + nummer +
+            " vor. Nur er gibt es frei, mit ihren Schaltflächen oder mit „ja, " + nummer +
+            "“. Sag ihm das. Soll daran etwas leer werden, nenne es neben „ersetzt\" unter „leeren\"."}});
 }
 
 Pruefung verstehen(Vorhaben& vorhaben) {

@@ -40,6 +40,8 @@ std::string stand_von(const Aktion& aktion) {
       return "wartet auf das Ja des Nutzers";
     case abgelaufen:
       return "wartet; der Nutzer muss es neu vorbereiten lassen";
+    case abgelehnt:
+      return "vom Nutzer abgelehnt, nicht gesendet";
     case erledigt:
       return "gesendet";
     case ausgang_pruefen:
@@ -173,6 +175,8 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
   for (const Aktion& jede : TRY(gang.speicher.geschriebenes(gang.gespraech))) {
     if (ausgenommene.postfach(jede.argumente["konto"].text_or())) continue;
     const auto [konto, kennung] = entwurf_von(jede);
+    // The draft that it would have sent is still there.
+    if (jede.status == Aktionsstand::abgelehnt && !kennung.empty()) continue;
     const std::string heute = TRY(heutige_kennung(leser.store(), konto, kennung));
     if (!kennung.empty())
       if (const auto [neueste, neu] = entwuerfe.emplace(konto + " " + heute, alle.size()); !neu) {
@@ -279,9 +283,7 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
     }
   }
   const bool ist_entwurf = !frueheres->karte && name == "mail.entwurf";
-  if (!aendert && leere.size() > 1)
-    return std::unexpected(
-        "Nenne neben „ersetzt\" nur das, was sich ändern soll, und was leer werden soll, unter „leeren\".");
+  if (!aendert && leere.size() > 1) leere.clear();  // a model that fills in every field
   if (!aendert && leere.empty()) {
     // What has gone goes once more, and what the user can't approve any more he sees anew.
     aenderung.liegt_vor = ist_entwurf || (frueheres->karte && frueheres->offen);
