@@ -173,6 +173,25 @@ test("mail goes out after a yes to exactly what is shown, and never after a no",
   await bis(async () => /lager@fremd/.test(await gesendet()));
 });
 
+test("a stop says of a letter in the outbox that it still goes out", async () => {
+  await p.steuere("faults", { kind: "hang_up", match: "CreateItem", times: 1000 });
+  await frage("Schreib an chef@fremd.example: Ich gehe.");
+  const freigeben = verlauf()
+    .getByRole("region", { name: /^Freigabe \d+: E-Mail senden/ })
+    .getByRole("button", { name: "Freigeben" });
+  await istBereit(freigeben);
+  await freigeben.click();
+  await bis(async () => (await p.rufe("agent_stand", { gespraech: 1 })).aktionen[0].status === "erledigt");
+  await frage("Halt, doch nicht senden!");
+  await verlauf()
+    .getByText(/^Gestoppt\. Noch im Postausgang: .+\. Was du dort nicht verwirfst, geht hinaus\.$/)
+    .waitFor();
+  await p.steuere("faults", undefined, "DELETE");
+  for (const { marke } of await p.rufe("postausgang")) await p.rufe("postausgang_verwerfen", { marke });
+  await bis(async () => !(await p.rufe("postausgang")).length);
+  assert.doesNotMatch(JSON.stringify(await p.steuere("sent")), /chef@fremd/);
+});
+
 test("a question about a message carries it along, until it is sent or taken away", async () => {
   const zeile = seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first();
   const waehle = async () => {
