@@ -287,23 +287,3 @@ test("the window that a double click opens stands in front of the one that was c
   await bis(async () => (await text.innerText()).startsWith("Hallo"));
   assert.deepEqual(await offene(), []);
 });
-
-test("of several things that are taken out quickly each is the one that was meant", async () => {
-  await ansicht("Kalender");
-  await seite.keyboard.press("Control+n");
-  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
-  await formular.getByLabel("Teilnehmer").click();
-  await seite.keyboard.type("aaa1@x.de,bbb2@x.de,ccc3@x.de,ddd4@x.de,");
-  const gast = (name) => formular.locator(".qd-person", { hasText: name });
-  await gast("ddd4").waitFor();
-  const [erster, zweiter] = await Promise.all(
-    ["aaa1", "bbb2"].map((n) => gast(n).getByRole("button").stelle()),
-  );
-  await new Promise((weiter) => setTimeout(weiter, 800));
-  await seite.mouse.move(erster, "click", 1, "sleep", 0.35);
-  await seite.mouse.move(zweiter, "click", 1);
-  await bis(async () => (await formular.locator(".qd-person").count()) === 2);
-  assert.deepEqual([await gast("ccc3").count(), await gast("ddd4").count()], [1, 1]);
-  await seite.keyboard.press("Escape");
-  await knopf("Verwerfen").click();
-});

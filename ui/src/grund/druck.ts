@@ -9,8 +9,6 @@ const EINE_ABSICHT = 400;
 const BLIND = 2000;
 /** In a text they belong to it. Elsewhere they file, tick off, open and delete. */
 const TEXTTASTE = /^(Backspace|Delete|Enter| )$/;
-/** What a press brings comes a moment later, and nobody has seen it before. */
-const UNBESEHEN = 700;
 /** No hand is quite still. */
 const ZITTERN = 6;
 
@@ -59,12 +57,12 @@ function gehtInsLeere(e: MouseEvent | KeyboardEvent): boolean {
   const neu = druckVon(e);
   const davor = letzter;
   letzter = neu;
-  const hier = davor?.taste === neu.taste && Math.hypot(neu.x - davor.x, neu.y - davor.y) <= ZITTERN;
-  const gehalten = "repeat" in e && e.repeat;
-  const innerhalb = (frist: number) => hier && (gehalten || neu.um - davor!.um < frist);
-  nochmal = innerhalb(EINE_ABSICHT);
-  if (!innerhalb(neu.taste ? EINE_ABSICHT : UNBESEHEN) || istDasselbe(davor!, neu)) return false;
-  letzter = { ...davor!, um: neu.um };
+  nochmal =
+    davor?.taste === neu.taste &&
+    ("repeat" in e && e.repeat ? true : neu.um - davor.um < EINE_ABSICHT) &&
+    Math.hypot(neu.x - davor.x, neu.y - davor.y) <= ZITTERN;
+  if (!davor || !nochmal || istDasselbe(davor, neu)) return false;
+  letzter = { ...davor, um: neu.um };
   return true;
 }
 
@@ -73,50 +71,10 @@ function halteAuf(e: Event): void {
   e.stopImmediatePropagation();
 }
 
-let aufgeklappt: { kasten: Element; schliesse: () => void } | null = null;
-
-/** For a menu or the like, while it stands open: a click beside it closes it, and does nothing else. */
-export function beiKlickDaneben(kasten: Element, schliesse: () => void): () => void {
-  const dieses = (aufgeklappt = { kasten, schliesse });
-  return () => {
-    if (aufgeklappt === dieses) aufgeklappt = null;
-  };
-}
-function schliesstNur(e: MouseEvent): boolean {
-  if (!aufgeklappt || aufgeklappt.kasten.contains(e.target as Node)) return false;
-  aufgeklappt.schliesse();
-  return !e.button; // the other one may open the next menu
-}
-
-/** Where the buttons stood with the last press, and when that was. */
-let standen: { um: number; knoepfe: [HTMLElement, DOMRect][] } = { um: -Infinity, knoepfe: [] };
-const liegtIn = (r: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
-  x >= r.left && x < r.right && y >= r.top && y < r.bottom;
-
-const BEDIENBAR = "button, input, select, textarea, label, a, [role=option], [role=treeitem], [data-termin]";
-
-/** The button that the hand was on its way to, when another of its kind has moved up to its place, or nothing has. */
-function gemeinter(e: MouseEvent): HTMLElement | undefined {
-  const { um, knoepfe } = standen;
-  standen = {
-    um: e.timeStamp,
-    knoepfe: [...document.querySelectorAll<HTMLElement>("button")].map((k) => [k, k.getBoundingClientRect()]),
-  };
-  const damals = e.timeStamp - um < UNBESEHEN && knoepfe.findLast(([, r]) => liegtIn(r, e))?.[0];
-  const hier = (e.target as Element).closest(BEDIENBAR);
-  if (!damals || hier === damals) return undefined;
-  if (hier && (hier.localName !== "button" || hier.className !== damals.className)) return undefined;
-  const { left, top, width, height } = damals.getBoundingClientRect();
-  // It may be hidden, or lie beside the window with its view.
-  return damals.contains(document.elementFromPoint(left + width / 2, top + height / 2)) ? damals : undefined;
-}
-
 function maus(e: MouseEvent): void {
   if (!e.isTrusted || (e.type === "click" && !e.detail)) return; // the program itself, or a key
   if (e.type === "pointerdown") {
-    const woanders = e.button ? undefined : gemeinter(e);
-    verschluckt = schliesstNur(e) || Boolean(woanders) || (!e.button && gehtInsLeere(e));
-    woanders?.click();
+    verschluckt = !e.button && gehtInsLeere(e);
     if (e.button) letzter = null; // it opens a menu, perhaps under the mouse
   } else if (letzter?.ebene?.isConnected === false) verschluckt = true; // closed before the click was over
   if (verschluckt) return halteAuf(e);
@@ -150,8 +108,6 @@ function hueteTippen(): void {
 
 /** Comes before all listeners that do something. */
 export function hueteDruck(): void {
-  // Whoever moves everything looks.
-  for (const art of ["resize", "wheel", "keydown"]) addEventListener(art, () => (standen.knoepfe = []), true);
   hueteTippen();
   for (const art of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"] as const)
     addEventListener(art, maus, true);

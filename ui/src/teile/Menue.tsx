@@ -7,7 +7,6 @@ import {
   type MouseEvent,
   type ReactNode,
 } from "react";
-import { beiKlickDaneben } from "../grund/druck";
 import { useFokusrueckgabe } from "../grund/fokus";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { istTab } from "../grund/tasten";
@@ -85,10 +84,13 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
   useFokusrueckgabe(kasten);
   useEffect(() => {
     kasten.current?.querySelector("button")?.focus();
-    const fertig = beiKlickDaneben(kasten.current!, schliesse);
+    const daneben = (e: Event) => {
+      if (!kasten.current?.contains(e.target as Node)) schliesse();
+    };
+    addEventListener("pointerdown", daneben, true);
     addEventListener("blur", schliesse);
     return () => {
-      fertig();
+      removeEventListener("pointerdown", daneben, true);
       removeEventListener("blur", schliesse);
     };
   }, []);

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef } from "react";
-import { beiKlickDaneben } from "../../grund/druck";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
@@ -31,7 +30,12 @@ export function Erinnerungen() {
   useEffect(() => {
     if (!offen) return;
     tafel.current?.querySelector<HTMLElement>("li > div > button")?.focus();
-    return beiKlickDaneben(tafel.current!, () => zeigeErinnerungen(false));
+    const daneben = (e: PointerEvent) => {
+      const ziel = e.target as Element;
+      if (!tafel.current?.contains(ziel) && !ziel.closest(".qd-glocke")) zeigeErinnerungen(false);
+    };
+    addEventListener("pointerdown", daneben, true);
+    return () => removeEventListener("pointerdown", daneben, true);
   }, [offen]);
 
   /** The next one has the focus that its button took along. */
