@@ -1,4 +1,3 @@
-import { zweiteHaelfte } from "../grund/druck";
 import { aktionssymbol, aktionstext, type Aktion, type Aktionen } from "./aktionen";
 import { Knopf, Symbolknopf, type Knopfart } from "./Knopf";
 
@@ -33,10 +32,8 @@ export function Aktionsknopf<T>({
   hindernis ||= a.hindernis?.(t);
   const titel = hindernis || (a.taste ? `${text} (${a.taste})` : text);
   const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
-  // By now the next thing may stand there, and the second half of a double click isn't meant for that.
-  const tu = () => (zweiteHaelfte() ? undefined : a.tu(t));
   return mitText ? (
-    <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={tu}>
+    <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={() => a.tu(t)}>
       <span>{text}</span>
     </Knopf>
   ) : (
@@ -45,7 +42,7 @@ export function Aktionsknopf<T>({
       titel={text.replace(/ …$/, "")}
       title={titel}
       gefuellt={gefuellt}
-      onClick={tu}
+      onClick={() => a.tu(t)}
     />
   );
 }
