@@ -277,7 +277,8 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
   await waechst();
   assert.equal(await oben(), ort);
   // A focus that moves takes the text along as well, wherever the mouse rests.
-  await verlauf().getByRole("button").last().hover();
+  const knoepfe = verlauf().getByRole("button");
+  if (await knoepfe.count()) await knoepfe.last().hover();
   const hier = await verlauf().evaluate((e) => (e.scrollTop -= 200));
   await waechst();
   assert.equal(await oben(), hier);

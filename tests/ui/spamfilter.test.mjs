@@ -63,7 +63,9 @@ test("mail in the inbox can be reported while the filter is connected", async ()
   await melden.click();
   const frage = seite.getByRole("dialog", { name: "Als Spam melden?" });
   await frage.getByText(/@/).waitFor();
-  await seite.keyboard.press("Enter"); // it was meant for the menu
+  await seite.keyboard.press("Enter"); // it was meant for the menu, and answers nothing
+  assert.ok(await frage.isVisible());
+  await seite.keyboard.press("Escape");
   await frage.waitFor({ state: "detached" });
   await post.click({ button: "right" });
   await melden.click();
