@@ -113,15 +113,6 @@ test("who types where nothing takes it files no message by correcting that", asy
   await gewaehlt("Sommerfest");
 });
 
-test("a click is one however much the hand trembles", async () => {
-  await ansicht("E-Mail");
-  for (const betreff of ["Technik & Praxis", "Sommerfest"]) {
-    const stelle = await zeile(betreff).first().stelle();
-    await seite.mouse.move(stelle, "mousedown", 1, "mousemove_relative", 4, 0, "sleep", 0.1, "mouseup", 1);
-    await gewaehlt(betreff);
-  }
-});
-
 test("a menu that closes opens nothing in the list behind it", async () => {
   await ansicht("Kontakte");
   const liste = seite.getByRole("listbox", { name: "Kontakte" });

@@ -181,7 +181,6 @@ public:
     if (art == Art::anderes || std::ranges::count(gegebene_, ereignis, &Ereignis::get)) return false;
     if (!reicht_nach_) {
       if (art == Art::taste ? tastenrest.gehoert_dazu(ereignis) : war_fuer_anderes(ereignis)) return true;
-      if (zittert(ereignis)) return true;
       if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
       // A click isn't meant for what will stand there.
       if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
@@ -203,17 +202,6 @@ public:
 private:
   bool bereit() const { return !laedt_ && !hebt_auf_; }
 
-  // WebKit would take a click for dragging after three pixels.
-  bool zittert(GdkEvent* ereignis) {
-    const GdkEventType was = gdk_event_get_event_type(ereignis);
-    if (was == GDK_BUTTON_PRESS) gedrueckt_.reset(gdk_event_ref(ereignis));
-    // Once it has moved, each step counts.
-    if (was != GDK_MOTION_NOTIFY)
-      haelt_still_ = was == GDK_BUTTON_PRESS;
-    else if (haelt_still_)
-      haelt_still_ = selbe_stelle(gedrueckt_.get(), ereignis);
-    return was == GDK_MOTION_NOTIFY && haelt_still_;
-  }
   // Nobody can have seen yet what lies under the mouse now.
   bool war_fuer_anderes(GdkEvent* ereignis) {
     if (gdk_event_get_event_type(ereignis) != GDK_BUTTON_PRESS) return false;
@@ -223,12 +211,13 @@ private:
     klickort_ = this;
     // The second half of a double click brings this window to the front, before the one that the first has
     // opened.
-    if (geoeffnet_ && jetzt - davor < nachklang && selbe_stelle(gedrueckt_.get(), ereignis)) {
+    if (geoeffnet_ && gedrueckt_ && jetzt - davor < nachklang && selbe_stelle(gedrueckt_.get(), ereignis)) {
       if (gtk_widget_get_mapped(GTK_WIDGET(geoeffnet_)))
         gtk_window_present(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(geoeffnet_))));
       return true;
     }
     g_clear_weak_pointer(&geoeffnet_);
+    gedrueckt_.reset(gdk_event_ref(ereignis));
     return false;
   }
 
@@ -380,7 +369,6 @@ private:
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
   Ereignis gedrueckt_;                  // a button, the last time
-  bool haelt_still_ = false;            // … and the hand hasn't moved since
   WebKitWebView* geoeffnet_ = nullptr;  // the last window that was called for here
   gint64 gezeigt_ = 0;                  // when it came to the screen
   static inline gint64 geklickt_ = 0;   // when and where somebody did last, in any window
