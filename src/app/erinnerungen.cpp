@@ -6,6 +6,7 @@
 #include "base/leistung.h"
 #include "base/result.h"
 #include "base/try.h"
+#include "core/einzeltermin.h"
 #include "core/zeitzone.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
@@ -20,7 +21,6 @@ namespace {
 
 constexpr std::string_view wert = "kalender.erinnerungen.v1";
 constexpr int64_t minute = 60'000, tag = 24 * 60 * minute;
-constexpr const char* serie_von[] = {"graph.serientermin", "ews.serientermin"};
 constexpr int32_t laengster_vorlauf = 1440;
 
 // Another start makes it another reminder.
@@ -136,10 +136,9 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
     // Until the next sync the first date of a new series goes by the id of the series. What the user did with
     // its reminder holds on.
     if (!quittungen.contains(eigener))
-      for (const char* serie : serie_von)
-        if (const auto id = termin.extensions.find(serie); id != termin.extensions.end())
-          if (auto frueher = quittungen.extract(schluessel(termin, id->second)))
-            quittungen.emplace(eigener, frueher.mapped());
+      if (const std::string serie = tamrek_core::serie_von(termin); !serie.empty())
+        if (auto frueher = quittungen.extract(schluessel(termin, serie)))
+          quittungen.emplace(eigener, frueher.mapped());
     Quittung& quittung = quittungen[eigener];
     if (quittung.zuletztMs == 0) quittung.zuletztMs = jetzt;
     if (quittung.erledigt || jetzt < quittung.bisMs) continue;
