@@ -842,6 +842,20 @@ TEST_P(Anbieter, NewMailComesByItself) {
   EXPECT_TRUE(bald([&] { return !nachricht("Eilig").is_null(); }));
 }
 
+TEST_P(Anbieter, WhatArrivesWhileAMailboxIsReadForTheFirstTimeIsNews) {
+  box.deliver(server::letter({"bernd@kunde.example", ""}, {{anna, ""}}, "Von gestern", "Alt.",
+                             server::now_ms() - 86'400'000));
+  identitaet->sign_in_as(anna);
+  ASSERT_TRUE(exchange_ist_es() ? exchange() : microsoft());
+  box.deliver("bernd@kunde.example", "Eilig", "Jetzt.");
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] {
+    return std::ranges::any_of(programm->ereignisse(), [](const Json& jedes) {
+      return jedes["art"] == Json("meldung") && jedes["text"] == Json("Eilig");
+    });
+  }));
+}
+
 // Another device puts it into a folder and takes it out again.
 TEST_P(Anbieter, AMessageThatComesBackIsNoNewOne) {
   verbinden();

@@ -33,11 +33,12 @@ namespace {
 
 constexpr uint32_t neueste = 25;
 
-// The newest messages of an inbox. None while it is read for the first time: nothing of that is news. On
-// another server it is another inbox.
+// The newest messages of an inbox, and from when on others are news. None while it is read for the first
+// time. On another server it is another inbox.
 struct Bekannte {
   std::string eingang;
   std::vector<tamrek_app::MessageDto> mails;
+  int64_t seit = 0;
 };
 using Neueste = std::optional<Bekannte>;
 Neueste neueste_im(Leser& leser, const std::string& konto, const std::string& eingang) {
@@ -45,7 +46,20 @@ Neueste neueste_im(Leser& leser, const std::string& konto, const std::string& ei
       !sync_state(leser.store(), konto, eingang).value_or(std::nullopt))
     return std::nullopt;
   auto alle = messages(leser, konto, eingang, neueste);
-  return alle ? Neueste({eingang, std::move(*alle)}) : std::nullopt;
+  if (!alle) return std::nullopt;
+  // Servers tell the time of receipt in seconds, so a new message may be as old as a known one.
+  const int64_t seit = alle->empty() ? 0 : alle->front().receivedAt;
+  return Bekannte{eingang, std::move(*alle), seit};
+}
+
+// To whoever begins to listen, all is news that was received since, even if another sync has fetched it
+// first.
+Bekannte bekannt_vor(Neueste neueste, const std::string& eingang, int64_t beginn) {
+  if (!neueste) return {.eingang = eingang, .mails = {}, .seit = beginn};
+  std::erase_if(neueste->mails,
+                [&](const tamrek_app::MessageDto& mail) { return mail.receivedAt >= beginn; });
+  neueste->seit = std::min(neueste->seit, beginn);
+  return std::move(*neueste);
 }
 
 std::optional<std::string> eingang_von(Leser& leser, const std::string& konto) {
@@ -60,14 +74,11 @@ bool ist_neu(const tamrek_app::MessageDto& mail, const std::vector<tamrek_app::M
 }
 
 // At most one notification for everything that came since `bisher` were the newest messages.
-void neue_post_melden(AppState& state, Leser& leser, const std::string& konto,
-                      const std::vector<tamrek_app::MessageDto>& bisher,
+void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, const Bekannte& bisher,
                       std::vector<tamrek_app::MessageDto> neue) {
   if (!meldungen_fuer(leser, konto).value_or(true)) return;
-  // Servers tell the time of receipt in seconds, so a new message may be as old as a known one.
-  const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
   std::erase_if(neue, [&](const tamrek_app::MessageDto& mail) {
-    return mail.receivedAt < seit || mail.isRead || !ist_neu(mail, bisher) ||
+    return mail.receivedAt < bisher.seit || mail.isRead || !ist_neu(mail, bisher.mails) ||
            war_schon_hier(leser.store(), konto, mail.id).value_or(false);
   });
   if (neue.empty()) return;
@@ -135,7 +146,8 @@ private:
     const auto eingang = eingang_von(*leser_, konto_);
     if (!eingang) return 15s;
 
-    if (!bekannte_ || bekannte_->eingang != *eingang) bekannte_ = neueste_im(*leser_, konto_, *eingang);
+    if (!bekannte_ || bekannte_->eingang != *eingang)
+      bekannte_ = bekannt_vor(neueste_im(*leser_, konto_, *eingang), *eingang, beginn_);
     if (ordner_.empty()) {
       const auto meldungen = backend_->watch(*eingang, stop_);
       if (stop_.stop_requested()) return std::nullopt;
@@ -154,7 +166,7 @@ private:
     ++*state_.sync_stand;
     if (const auto bisher = std::exchange(bekannte_, neueste_im(*leser_, konto_, *eingang));
         bisher && bekannte_) {
-      neue_post_melden(state_, *leser_, konto_, bisher->mails, bekannte_->mails);
+      neue_post_melden(state_, *leser_, konto_, *bisher, bekannte_->mails);
       if (std::ranges::any_of(bekannte_->mails, [&](const tamrek_app::MessageDto& mail) {
             return mail.anlass && ist_neu(mail, bisher->mails);
           }))
@@ -194,6 +206,7 @@ private:
   std::unique_ptr<tamrek_core::Backend> backend_;
   std::stop_token stop_;
   std::optional<Leser> leser_;
+  const int64_t beginn_ = now_ms() / 1000 * 1000;  // in seconds, like the times of receipt
   // Of which the user has heard. From before listening: another sync may be quicker to fetch what is
   // reported.
   Neueste bekannte_;
