@@ -127,16 +127,11 @@ function jeZuTiefe(
  * Whether a grid has more lines than a page needs. Entries may cover all its fields, and the browser keeps a list for
  * each of them.
  */
-export function hatWeitesRaster(html: string): boolean {
-  if (!/grid|\\/i.test(html)) return false;
-  for (const [, wert] of klartext(html).matchAll(/grid[\w-]{0,20} ?:([^;}<>]*)/gi))
-    if (
-      wert!.length > 120 ||
-      /(?<![\w.#])(?:2[5-9]|[3-9]\d|\d{3,})(?![\w.%])|var|calc|repeat.*repeat/i.test(wert!)
-    )
-      return true;
-  return false;
-}
+export const istWeitesRaster = (wert: string): boolean =>
+  wert.length > 120 || /(?<![\w.#])(?:2[5-9]|[3-9]\d|\d{3,})(?![\w.%])|var|calc|repeat.*repeat/i.test(wert);
+export const hatWeitesRaster = (html: string): boolean =>
+  /grid|\\/i.test(html) &&
+  [...klartext(html).matchAll(/grid[\w-]{0,20} ?:([^;}<>]*)/gi)].some(([, wert]) => istWeitesRaster(wert!));
 
 const SCHRIFTEN = 200;
 /** Whether it names so many fonts that looking for them takes long. */

@@ -59,13 +59,21 @@ const istNull = (wert: string) => /^\+?0*\.?0*(?:%|[a-z]+)?$/.test(wert) && wert
 /** Nobody sees it, nor what stands in it. */
 export function ausgeblendet(e: Element): boolean {
   if (e.hasAttribute("hidden")) return true;
-  if (!e.hasAttribute("style")) return false;
+  if (!e.hasAttribute("style") && e.localName !== "img") return false;
   const wert = geltendes(e);
+  // A single point only counts who reads it.
+  const istPunkt = (seite: string) => /^[01](?:px)?$/.test(wert(seite) || (e.getAttribute(seite) ?? ""));
+  if (e.localName === "img" && istPunkt("width") && istPunkt("height")) return true;
   if (wert("display") === "none" || istNull(wert("opacity"))) return true;
   const frei = schwebt(e);
   if (frei && ["left", "top"].some((name) => /^-\d{3}/.test(wert(name)))) return true;
+  if (frei && /^rect\((?:[01](?:px)?[\s,]*){4}\)/.test(wert("clip"))) return true;
+  if (/^inset\((?:[5-9]\d|100)%/.test(wert("clip-path")) || /scale\(0\)/.test(wert("transform"))) return true;
   if (/^-(?:[7-9]\d\d|\d{4})/.test(wert("text-indent"))) return true; // a margin takes back less than that
-  const flach = [wert("height"), wert("max-height")].some((hoehe) => istNull(hoehe) || hoehe === "1px");
+  const istFlach = (hoehe: string) => istNull(hoehe) || hoehe === "1px";
+  const flach =
+    [wert("height"), wert("max-height")].some(istFlach) &&
+    (!wert("min-height") || istFlach(wert("min-height")));
   // A table, with all its parts, is as high as its content at least.
   return (
     flach &&

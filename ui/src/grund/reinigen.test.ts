@@ -37,6 +37,11 @@ describe("HTML for the editors", () => {
       '<p style="background: none; color: rgb(255, 255, 255); background-color: rgb(95, 98, 108);">a</p><b>c</b>',
     ],
     [
+      "keeps the columns of a grid, unless they are too many, and what is higher than none",
+      '<p style="display:grid;grid-template-columns:2fr 1fr">a</p><p style="grid-column:999">b</p><p style="height:0;min-height:20px;overflow:hidden">c</p>',
+      '<p style="display:grid; grid-template-columns:2fr 1fr">a</p><p>b</p><p style="height:0; min-height:20px; overflow:hidden">c</p>',
+    ],
+    [
       "keeps how lists count",
       '<ol type="a" start="7" style="list-style-type: lower-alpha"><li value="9">a</li></ol>',
       '<ol type="a" start="7" style="list-style-type: lower-alpha"><li value="9">a</li></ol>',
@@ -48,8 +53,8 @@ describe("HTML for the editors", () => {
     ],
     [
       "keeps where links lead, or at least says it",
-      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="www.a.example">c</a><a href="onenote:https://a.example">d</a><a href="x-apple-data-detectors://1">e</a>`,
-      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="https://www.a.example">c</a><a>d &lt;onenote:https://a.example&gt;</a><a>e</a>`,
+      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="www.a.example">c</a><a href="onenote:https://a.example">d</a><a href="x-apple-data-detectors://1">e</a><a href="//f.example">f</a><a href="webcal://g.example">g</a><a href="javascript:x('https://h')">h</a>`,
+      String.raw`<a href="X:\Plan\a.pdf">a</a><a href="ftp://a.example">b</a><a href="https://www.a.example">c</a><a>d &lt;onenote:https://a.example&gt;</a><a>e</a><a href="https://f.example">f</a><a>g &lt;webcal://g.example&gt;</a><a>h</a>`,
     ],
     [
       "keeps what formulas say",
@@ -92,7 +97,9 @@ describe("HTML for the editors", () => {
       `<p style="color: red; display: none">a</p><i hidden>b</i><div style="height:0px;overflow:hidden">c</div>
        <p style="opacity: 0">d</p><p style="text-indent: -9999px">e</p><p style="display:none!important;display:block">f</p>
        <span style="visibility: hidden">g<b style="visibility: visible">h</b></span><i style="font-size:0">i</i>
-       <b style="position:absolute;left:-9999px">j</b><b style="position:absolute;height:1px;overflow:hidden">k</b>`.replace(
+       <b style="position:absolute;left:-9999px">j</b><b style="position:absolute;height:1px;overflow:hidden">k</b>
+       <b style="position:absolute;clip:rect(1px, 1px, 1px, 1px)">l</b>
+       <img src="https://a.example/?wer" width="1" height="1"><img src="https://a.example/?wer" style="width:0;height:1px">`.replace(
         /\n\s*/g,
         "",
       ),

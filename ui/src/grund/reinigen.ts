@@ -2,7 +2,7 @@
 // quoted mails, stored notes. The program cleans signatures by the same list.
 
 import HTML from "../../gemeinsam/html.json";
-import { ALS_BLOCK } from "./aufwand";
+import { ALS_BLOCK, istWeitesRaster } from "./aufwand";
 import { istBriefbild } from "./briefbilder";
 import { liesFremdes } from "./fremd";
 import {
@@ -39,6 +39,7 @@ function reinerStil(stil: string): string | null {
   const reste = angabenIn(stil).flatMap(({ name, wert, text }) => {
     if (STILE_WEG.test(name) || /[\\@<]|\/\*/.test(text)) return [];
     if (name.includes("margin") && wert.includes("-")) return []; // it would lie over others
+    if (name.startsWith("grid") && istWeitesRaster(wert)) return [];
     // Beside a picture may stand a colour.
     const istGrund = name.startsWith("background");
     const rein = istGrund ? text.replace(FUNKTION, (ganz) => (laedt(ganz) ? "none" : ganz)) : text;
@@ -60,10 +61,11 @@ export function darfHin(adresse: string): boolean {
 }
 
 /** Programs that read mail know what somebody has meant who forgot how an address begins. */
-export const ganzeAdresse = (adresse: string): string => adresse.replace(/^\s*(?=www\.)/i, "https://");
+export const ganzeAdresse = (adresse: string): string =>
+  adresse.replace(/^\s*(?:\/\/(?=\w)|(?=www\.))/i, "https://");
 
-/** Other addresses start a program, some with one that everybody reaches. Then it can be read where the link was. */
-const LESBAR = /^(?!javascript:|data:)[^:]+:.*(?:https?:\/\/|@)/is;
+/** Other addresses start a program. They can be read where the link was, unless only its writer's device knows them. */
+const LESBAR = /^(?!about:|data:|(?:java|vb)script:|x-)[a-z][a-z\d+.-]*:./is;
 
 function nenneZiel(link: Element, kopie: Element): void {
   const ziel = link.getAttribute("href") ?? "";
@@ -85,10 +87,12 @@ const WEISS = ["#fff", "white", "rgb(255"]
   .join();
 const ERSATZGRUND = "#5f626c";
 
-/** Pictures behind a text don't come along, nor colours by another name. White letters can't be read without a ground. */
+/** Pictures behind a text don't come along or lie elsewhere, nor do colours by another name. White letters can't be read without a ground. */
 function gibGrund(neu: HTMLElement, alt: Element): void {
   const hatteGrund =
-    alt.hasAttribute("background") || /background[^;]*\(/i.test(alt.getAttribute("style") ?? "");
+    alt.hasAttribute("background") ||
+    /background[^;]*\(/i.test(alt.getAttribute("style") ?? "") ||
+    (schwebt(alt) && !alt.closest("[bgcolor], [style*=background]"));
   if (
     !hatteGrund ||
     neu.hasAttribute("bgcolor") ||

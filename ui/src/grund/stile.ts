@@ -14,7 +14,7 @@ const HOECHSTENS_TEXT = 2_000_000;
 const anzahl = (wahl: string, was: RegExp) => wahl.match(was)?.length ?? 0;
 /** Ids count more than classes, and those more than elements. */
 const rang = (wahl: string) =>
-  10_000 * anzahl(wahl, /#/g) + 100 * anzahl(wahl, /[.[:]/g) + anzahl(wahl, /(?<![\w.#:[-])[a-z]/gi);
+  10_000 * anzahl(wahl, /#/g) + 100 * anzahl(wahl, /[.[]|:(?!is)/g) + anzahl(wahl, /(?<![\w.#:[-])[a-z]/gi);
 
 /** What is written goes out on white paper, however dark the window is. */
 const aufWeiss = (media: string) =>
@@ -22,25 +22,42 @@ const aufWeiss = (media: string) =>
     /dark/i.test(wie) ? "(max-width: 0px)" : "(min-width: 0px)",
   );
 
-/** Those that hold here and now, as where the message is read. */
-function* geltende(alle: CSSRuleList): Generator<CSSStyleRule> {
+/** For whom, and what. */
+interface Regel {
+  wahl: string;
+  text: string;
+}
+/** Rules in others may name those as often as they like. */
+const LAENGSTE_WAHL = 20_000;
+
+/** Those that hold here and now, as where the message is read. `um`: for whom the rule is that they stand in. */
+function* geltende(alle: Iterable<CSSRule>, um = ""): Generator<Regel> {
   for (const r of alle)
-    if (r instanceof CSSStyleRule) yield r;
-    else if (r instanceof CSSMediaRule && matchMedia(aufWeiss(r.media.mediaText)).matches)
-      yield* geltende(r.cssRules);
+    if (r instanceof CSSMediaRule) {
+      if (matchMedia(aufWeiss(r.media.mediaText)).matches) yield* geltende(r.cssRules, um);
+    } else if (r instanceof CSSStyleRule) {
+      if (r.selectorText.length * um.length > LAENGSTE_WAHL) continue;
+      const wahl = um ? r.selectorText.replaceAll("&", () => `:is(${um})`) : r.selectorText;
+      yield { wahl, text: r.style.cssText };
+      yield* geltende(r.cssRules ?? [], wahl);
+    } else if (um && "style" in r) yield { wahl: um, text: (r.style as CSSStyleDeclaration).cssText };
 }
 
-/** For whom, and what; the strongest last. */
-function regeln(dok: Document): { wahl: string; text: string }[] {
-  const alle: { wahl: string; text: string }[] = [];
+const istBewegung = (r: CSSRule): r is CSSKeyframesRule => "findRule" in r;
+
+/** The strongest last. `schluss`: how things look at the end of each movement, which is added. */
+function regeln(dok: Document, schluss: Map<string, string>): Regel[] {
+  const alle: Regel[] = [];
   for (const stil of dok.querySelectorAll("style")) {
     const blatt = new CSSStyleSheet();
     // Office programs wrap their rules in a comment.
     blatt.replaceSync(schlichteGruppen(stil.textContent ?? "").replace(/<!--|-->/g, ""));
-    for (const r of geltende(blatt.cssRules)) {
-      if (!r.style.cssText) continue;
-      const einzelne = r.selectorText.includes("(") ? [r.selectorText] : r.selectorText.split(",");
-      alle.push(...einzelne.map((wahl) => ({ wahl, text: `${r.style.cssText} ` })));
+    for (const r of [...blatt.cssRules].filter(istBewegung))
+      schluss.set(r.name, r.findRule("100%")?.style.cssText ?? "");
+    for (const { wahl: ihre, text } of geltende(blatt.cssRules)) {
+      if (!text) continue;
+      const einzelne = ihre.includes("(") ? [ihre] : ihre.split(",");
+      alle.push(...einzelne.map((wahl) => ({ wahl, text: `${text} ` })));
     }
   }
   const platz = Math.max(HOECHSTENS, VERGLEICHE / dok.querySelectorAll("*").length);
@@ -67,7 +84,8 @@ export function mitInnerenStilen(html: string): string {
     after: new Map<Element, string>(),
   };
   let platz = HOECHSTENS_TEXT;
-  for (const { wahl, text } of regeln(dok)) {
+  const schluss = new Map<string, string>();
+  for (const { wahl, text } of regeln(dok, schluss)) {
     const wo = ERZEUGT.exec(wahl)?.[1] as "before" | "after" | undefined;
     const gemeinte = elemente(dok, wahl.replace(ERZEUGT, "").replace(/^\s*$|[\s>+~]$/, "$&*"));
     // What hides something, or colours it, says little. A long rule for all cells leaves room for it.
@@ -80,6 +98,16 @@ export function mitInnerenStilen(html: string): string {
     for (const e of gemeinte) ihre.set(e, (ihre.get(e) ?? "") + text);
   }
   for (const [e, text] of stile.selbst) e.setAttribute("style", text + (e.getAttribute("style") ?? ""));
+  // Nothing moves in a letter. What faded in is there.
+  for (const e of schluss.size ? dok.querySelectorAll('[style*="animation"]') : []) {
+    const stil = e.getAttribute("style")!;
+    const bewegung = stil.match(/animation[^;]*/g)!.join(" ");
+    if (!/forwards|both/.test(bewegung)) continue;
+    const ruhe = bewegung.split(/[\s,:]+/).map((wort) => schluss.get(wort) ?? "");
+    const text = `${stil};${ruhe.join("")}`;
+    platz -= text.length;
+    if (platz > 0) e.setAttribute("style", text);
+  }
   if (stile.before.size || stile.after.size) schreibeErzeugtes(dok, stile, platz);
   return dok.body.outerHTML;
 }
