@@ -84,7 +84,7 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
     const bool rueckt = name == "margin" || name == "margin-left" || name == "margin-right" ||
                         name == "width" || name == "min-width";
     if ((rueckt && wert.find_first_of("123456789") != wert.npos) ||
-        (name == "display" && wert == "table-cell") ||
+        (name == "display" && !wert.starts_with("inline") && wert != "none" && wert != "contents") ||
         (name == "position" && (wert == "absolute" || wert == "fixed")))
       ist(abseits, true);
     if (name == "display") {
@@ -101,6 +101,10 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
       ist(durchsichtig, ist_null(wert));
     else if (name == "height")
       ist(ohne_hoehe, ist_null(wert));
+    else if (name == "min-height")
+      ist(mindesthoehe, !ist_null(wert));
+    else if (name == "animation" || name == "animation-name")
+      ist(bewegt, wert != "none");
     else if (name == "max-height")
       ist(ohne_hoechsthoehe, ist_null(wert));
     else if (name == "overflow")
@@ -122,9 +126,10 @@ bool Stil::sagt_etwas() const {
   return std::ranges::any_of(angaben_, [](const Angabe& angabe) { return angabe.rang > 0; });
 }
 
-void Stil::nur_verneinungen() {
-  for (Angabe& angabe : angaben_)
-    if (angabe.ja) angabe = {};
+void Stil::bezweifeln() {
+  for (uint8_t i = 0; i < anzahl; ++i)
+    if (angaben_[i].ja && i != nebeneinander && i != abseits && i != bewegt && i != mindesthoehe)
+      angaben_[i] = {};
 }
 
 Stilblaetter::Stilblaetter(std::string_view html) {
@@ -168,7 +173,7 @@ void Stilblaetter::regel(std::string_view auswahl, std::string_view angaben, boo
   Stil stil;
   stil.lesen(base::lower_ascii(angaben), ++nummer_);
   Stil vielleicht = stil;
-  vielleicht.nur_verneinungen();
+  vielleicht.bezweifeln();
   if (!stil.sagt_etwas()) return;
   for (std::string_view eine : base::split(auswahl, ',')) {
     if (regeln_.size() > genug) return;

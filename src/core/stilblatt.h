@@ -20,11 +20,13 @@ public:
     eigene_zeile,
     nebeneinander,  // puts what stands in it side by side
     abseits,        // has a place or a width of its own, and room around its words
+    bewegt,         // looks otherwise once that has ended
     unsichtbar,
     winzig,
     durchsichtig,
     ohne_hoehe,
     ohne_hoechsthoehe,
+    mindesthoehe,
     abgeschnitten,
     gestrichen,
     hochgestellt,
@@ -34,7 +36,7 @@ public:
   // Takes over declarations in lower case. Those of a higher rank win, and the later ones among equals.
   void lesen(std::string_view angaben, uint64_t rang);
   void dazu(const Stil& anderer, uint64_t rang = 0);  // … and raises its ranks by so much
-  void nur_verneinungen();                            // forgets what is so, and keeps what isn't
+  void bezweifeln();  // forgets what hides or strikes out, and keeps what shows or parts
 
   bool sagt_etwas() const;
   bool sagt(Merkmal merkmal) const { return angaben_[merkmal].rang > 0; }

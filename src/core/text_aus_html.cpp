@@ -107,7 +107,6 @@ public:
   size_t zitate() const {
     return static_cast<size_t>(std::ranges::count(offen_, "blockquote", &Element::name));
   }
-  bool leer() const { return offen_.empty(); }
   static bool kennt(std::string_view name) {
     return name == "blockquote" || name == "ol" || name == "ul" || name == "li";
   }
@@ -178,7 +177,8 @@ public:
     leerzeichen_ = false;
     blanke_weg();
     strich_beenden();
-    if (vorn_ && hat_inhalt()) vorsatz();
+    if (vorn_ && hat_inhalt() && (vorsaetze_.empty() || vorsaetze_.back().zeile < beginn_))
+      vorsaetze_.push_back({beginn_, vorn_->vorsatz(), vorn_->zitate()});
     inhalt();
     out_ += '\n';
     beginn_ = out_.size();
@@ -201,8 +201,13 @@ public:
     strich_beenden();
     return out_.size();
   }
-  // Puts one line in place of those that have come since then.
+  // Puts one line in place of those that have come since then, behind the signs of the first.
   void ersetzen(size_t seit, std::string_view zeile) {
+    const auto erster = std::ranges::lower_bound(vorsaetze_, seit, {}, &Vorsatz::zeile);
+    if (erster != vorsaetze_.end()) {
+      erster->zeile = seit;
+      vorsaetze_.erase(erster + 1, vorsaetze_.end());
+    }
     out_.resize(seit);
     beginn_ = seit;
     out_ += zeile;
@@ -216,6 +221,7 @@ public:
 
   VerorteterText fertig() && {
     zeilenende();
+    if (vorn_) out_ = mit_vorsaetzen();
     const std::string_view text = base::trim_end(out_);
     const size_t erster = text.size() - base::trim_start(text).size();
     const size_t umbruch = erster == 0 ? text.npos : text.rfind('\n', erster - 1);
@@ -230,18 +236,20 @@ public:
 
 private:
   bool hat_inhalt() const { return out_.size() > beginn_; }
-  // Blank lines before this one belong to the quotations that go on behind them.
-  void vorsatz() {
-    std::string zeile = vorn_->vorsatz() + out_.substr(beginn_);
-    const size_t zitate = vorn_->zitate(), gemeinsam = std::min(zitate, std::exchange(zitate_, zitate));
-    size_t leere = 0;
-    while (gemeinsam > 0 && beginn_ > 1 && out_[beginn_ - 2] == '\n') --beginn_, ++leere;
-    out_.resize(beginn_);
-    for (; leere > 0; --leere) {
-      for (size_t i = 0; i < gemeinsam; ++i) out_ += i == 0 ? ">" : " >";
-      out_ += '\n';
+  // Blank lines belong to the quotations that go on behind them.
+  std::string mit_vorsaetzen() const {
+    std::string alle;
+    size_t bis = 0, zitate = 0;
+    for (const Vorsatz& vorsatz : vorsaetze_) {
+      for (; bis < vorsatz.zeile; ++bis) {
+        if (out_[bis] == '\n' && (bis == 0 || out_[bis - 1] == '\n'))
+          for (size_t i = 0; i < std::min(zitate, vorsatz.zitate); ++i) alle += i == 0 ? ">" : " >";
+        alle += out_[bis];
+      }
+      alle += vorsatz.text;
+      zitate = vorsatz.zitate;
     }
-    out_ += zeile;
+    return alle.append(out_, bis);
   }
   void blanke_weg() {
     while (hat_inhalt() && (out_.back() == ' ' || out_.back() == '\t' || out_.back() == '\f'))
@@ -266,10 +274,16 @@ private:
     if (std::exchange(leerzeichen_, false)) out_ += ' ';
   }
 
+  struct Vorsatz {
+    size_t zeile;  // where it begins
+    std::string text;
+    size_t zitate;  // around it
+  };
+
   Einrueckung* vorn_;
+  std::vector<Vorsatz> vorsaetze_;  // of the lines that say something
   std::string out_;
   size_t beginn_ = 0;  // of the current line
-  size_t zitate_ = 0;  // around the last line that says something
   bool leerzeichen_ = false;
   bool gestrichen_ = false;          // the last word, and it may go on
   std::optional<size_t> inhalt_ab_;  // of the piece that is being added
@@ -280,7 +294,8 @@ private:
 // are empty. What only stands in a table to have its place there, such as the columns of a newsletter, stays.
 class Raster {
 public:
-  // `hoch`: the lines that a cell may have.
+  // The lines that a cell may have; `hoch`: as long as no row says that there are columns.
+  static constexpr size_t hoechste = 3;
   Raster(Zeilen& zeilen, size_t hoch) : zeilen_(zeilen), hoch_(hoch) {}
 
   void anfang(std::string_view name, const std::vector<HtmlStuecke::Attribut>& attribute) {
@@ -336,7 +351,7 @@ private:
   }
 
   // None: it is longer than what stands in a column.
-  std::optional<std::string> zelltext(std::string_view text) const {
+  static std::optional<std::string> zelltext(std::string_view text, size_t hoch) {
     constexpr size_t laengster = 300;
     text = base::trim(text);
     if (text.size() > laengster) return std::nullopt;
@@ -347,7 +362,7 @@ private:
         alle += (alle.empty() ? "" : " / ") + std::string(base::trim(zeile));
         ++gefuellte;
       }
-    return gefuellte > hoch_ ? std::nullopt : std::optional(std::move(alle));
+    return gefuellte > hoch ? std::nullopt : std::optional(std::move(alle));
   }
 
   void reihe_beenden() {
@@ -368,7 +383,8 @@ private:
     size_t gefuellte = 0;
     for (size_t i = 0; i < zellen.size(); ++i) {
       const size_t ende = i + 1 < zellen.size() ? zellen[i + 1].beginn : zeilen_.text().size();
-      auto text = zelltext(zeilen_.text().substr(zellen[i].beginn, ende - zellen[i].beginn));
+      auto text = zelltext(zeilen_.text().substr(zellen[i].beginn, ende - zellen[i].beginn),
+                           tabelle.hat_spalten ? hoechste : hoch_);
       if (!text) return;
       gefuellte += text->empty() ? 0 : 1;
       von_oben();
@@ -423,7 +439,7 @@ public:
       : html_(html),
         brief_(form == Form::brief),
         verweise_(form == Form::verweise || form == Form::brief || form == Form::alles),
-        tabellen_(form == Form::tabellen || form == Form::alles),
+        tabellen_(form == Form::tabellen || form == Form::brief || form == Form::alles),
         alles_(form == Form::alles) {}
 
   VerorteterText lesen() && {
@@ -443,7 +459,7 @@ public:
             marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
           if (verweise_) verweis(stuecke.name(), stuecke.attribute());
-          if (hat_raster()) raster_.anfang(stuecke.name(), stuecke.attribute());
+          if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
           break;
         case HtmlStuecke::Art::ende:
           formen_.ende(stuecke.name());
@@ -452,16 +468,13 @@ public:
           if (verweise_)
             zeilen_.verorten(stuecke.quelle().substr(stuecke.quelle().size()), false,
                              [&] { verweis_ende(stuecke.name()); });
-          if (hat_raster()) raster_.ende(stuecke.name());
+          if (tabellen_) raster_.ende(stuecke.name());
           break;
       }
     return std::move(zeilen_).fertig();
   }
 
 private:
-  // The signs before the lines of a list or quotation would move its cells.
-  bool hat_raster() const { return tabellen_ || (brief_ && vorn_.leer()); }
-
   void text(std::string_view text) {
     const Textform form = formen_.jetzt();
     if (verborgen_ || (!alles_ && (vorlagen_ > 0 || !form.zu_sehen()))) return;
@@ -568,8 +581,8 @@ private:
   bool brief_, verweise_, tabellen_, alles_;
   Einrueckung vorn_;
   Zeilen zeilen_{brief_ ? &vorn_ : nullptr};
-  Raster raster_{zeilen_, brief_ ? 1u : 3u};  // a signature keeps its lines
-  std::string ziel_;                          // of the open link
+  Raster raster_{zeilen_, brief_ ? 1 : Raster::hoechste};  // a signature keeps its lines
+  std::string ziel_;                                       // of the open link
   size_t linktext_ = 0;
   bool abstand_ = false;  // behind the last paragraph
   Textformen formen_{html_};

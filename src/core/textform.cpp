@@ -28,8 +28,9 @@ void stil_anwenden(const Stil& stil, std::string_view name, Textform& form) {
   const bool hat_hoehe = stil.sagt(Stil::kasten)
                              ? stil.ist(Stil::kasten)
                              : ist_block(name) && name != "table" && !ist_tabellenteil(name);
-  const bool flach = stil.ist(Stil::ohne_hoehe) || stil.ist(Stil::ohne_hoechsthoehe);
-  form.weg |= stil.ist(Stil::ohne_anzeige) || stil.ist(Stil::durchsichtig) ||
+  const bool flach =
+      (stil.ist(Stil::ohne_hoehe) || stil.ist(Stil::ohne_hoechsthoehe)) && !stil.ist(Stil::mindesthoehe);
+  form.weg |= stil.ist(Stil::ohne_anzeige) || (stil.ist(Stil::durchsichtig) && !stil.ist(Stil::bewegt)) ||
               (hat_hoehe && flach && stil.ist(Stil::abgeschnitten));
   form.gestrichen |= stil.ist(Stil::gestrichen);
   form.hochgestellt |= stil.ist(Stil::hochgestellt);

@@ -81,7 +81,11 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
        "Miete | 1.250,00\nGutschrift |  | 55,00\nGruß"},
       {"<table><tr><td>Eva Lang<br>Einkauf</td><td>040 123</td></tr></table><blockquote><table><tr><td>a</td>"
        "<td>b</td></tr></table></blockquote>",
-       "Eva Lang\nEinkauf 040 123\n> a b"},
+       "Eva Lang\nEinkauf 040 123\n> a | b"},
+      {"<blockquote>Konto<ol><li><table><tr><td><p>Miete</p><td><p>9</p><td></"
+       "tr><tr><td>Gut<br>schrift<td><td>5"
+       "</table></ol><br>Ende</blockquote>",
+       "> Konto\n> 1. Miete | 9\n>    Gut / schrift |  | 5\n>\n> Ende"},
       {"<s>Mo</s> Di<b hidden>!</b>", "~~Mo~~ Di"},
       {"</li></blockquote>a<li>b", "a\n- b"},
   };
@@ -122,6 +126,9 @@ TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
       {"<td style='font-size:0px'>A<div style='font-size:13px'>B</div><table><td>C</table>", "B\nC"},
       {"<div style='visibility:hidden'>A<i style='visibility:visible'>B</i></div>", "B"},
       {"<div style='font-size:10px;max-height:0'>A</div>", "A"},
+      {"<b style='opacity:0;animation:da 1s forwards'>A</b><p "
+       "style='height:0;min-height:9px;overflow:hidden'>B",
+       "A\nB"},
       {"<table style='height:0;overflow:hidden'><tr style='height:0;overflow:hidden'><td>A</table>", "A"},
       {"<b style='height:0;overflow:hidden'>A</b><b style='display:block;height:0;overflow:hidden'>B</b>",
        "A"},
@@ -151,6 +158,9 @@ TEST(TextAusHtml, LeavesOutWhatAStyleSheetHidesAndNothingElse) {
       {".a .x, .x:hover, .x[lang], .x.y, .x::after{display:none}", "<p class='x y'>da", "da"},
       {".x{color:red; .y{display:none} } .z", "<p class='x y'>da", "da"},
       {"@font-face{font-family:'a}';src:url(b)} p{font-size:14px;height:0}", "<p>da", "da"},
+      // What may stand apart doesn't run together.
+      {"@supports (display:flex){.r{display:flex}} .n{& b{display:block}}",
+       "<div class=r><i>12</i><i>5 Tage</i></div><div class=n><b>12</b><b>5 Tage", "12 5 Tage\n12 5 Tage"},
   };
   for (const auto& [css, html, text] : cases)
     EXPECT_EQ(text_aus_html("<style type='text/css'><!-- " + css + " --></style>" + html), text) << css;
