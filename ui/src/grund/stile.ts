@@ -30,6 +30,16 @@ interface Regel {
 /** Rules in others may name those as often as they like. */
 const LAENGSTE_WAHL = 20_000;
 
+/** WebKit takes "font" apart into eighteen pieces, and each cell of a table would have them all. */
+function wortlaut(stil: CSSStyleDeclaration): string {
+  if (!stil.font) return stil.cssText;
+  const vorrang = stil.getPropertyPriority("font-size") && " !important";
+  return stil.cssText.replace(
+    /font-style:.*font-variation-settings: [^;]*;/,
+    () => `font: ${stil.font}${vorrang};`,
+  );
+}
+
 /** Those that hold here and now, as where the message is read. `um`: for whom the rule is that they stand in. */
 function* geltende(alle: Iterable<CSSRule>, um = ""): Generator<Regel> {
   for (const r of alle)
@@ -38,9 +48,9 @@ function* geltende(alle: Iterable<CSSRule>, um = ""): Generator<Regel> {
     } else if (r instanceof CSSStyleRule) {
       if (r.selectorText.length * um.length > LAENGSTE_WAHL) continue;
       const wahl = um ? r.selectorText.replaceAll("&", () => `:is(${um})`) : r.selectorText;
-      yield { wahl, text: r.style.cssText };
+      yield { wahl, text: wortlaut(r.style) };
       yield* geltende(r.cssRules ?? [], wahl);
-    } else if (um && "style" in r) yield { wahl: um, text: (r.style as CSSStyleDeclaration).cssText };
+    } else if (um && "style" in r) yield { wahl: um, text: wortlaut(r.style as CSSStyleDeclaration) };
 }
 
 const istBewegung = (r: CSSRule): r is CSSKeyframesRule => "findRule" in r;
