@@ -65,6 +65,23 @@ test("text keeps its paragraphs, blank lines, lists, tables and links", async ()
   assert.match(text, /^Erster Absatz\n\nZweiter\nmit zwei Zeilen\nAus dem Dokument\n\neng\nNächster\n/);
 });
 
+test("a copied cell is a word in its sentence, and a copied table grows with Tab", async () => {
+  await beginne("Zellen");
+  await tippe("Zum ");
+  const tabelle = (...zellen) => `<table><tr>${zellen.map((z) => `<td>${z}</td>`).join("")}</tr></table>`;
+  await fuegeEin({ [TEXT]: "Haken", "text/html": tabelle("Haken") });
+  await brief.getByText("Haken").waitFor();
+  await tippe(": ja.");
+  await druecke("Enter");
+  await fuegeEin({ [TEXT]: "Seil\t4", "text/html": tabelle("Seil", "4") });
+  await brief.getByText("Seil").click();
+  for (const taste of ["Tab", "Tab"]) await druecke(taste);
+  await tippe("Öse");
+  await druecke("Tab");
+  await tippe("7");
+  assert.match((await schicke("Zellen")).text, /^Zum Haken: ja\.\nSeil \| 4\nÖse \| 7/);
+});
+
 test("figures, columns and letters of dark pages arrive as they were read", async () => {
   await beginne("Zeichen");
   await fuegeEin({ [TEXT]: "Teil\tMenge\n    vier  Räder" });

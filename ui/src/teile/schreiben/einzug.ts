@@ -69,6 +69,20 @@ export const Einzug = Extension.create({
 export const zelleUm = (ort: globalThis.Node | null): Element | null =>
   (ort instanceof Element ? ort : ort?.parentElement)?.closest("td, th") ?? null;
 
+/** Another row like the one around the last cell, as tables grow elsewhere. */
+function neueReihe(zelle: Element): Element | null {
+  const reihe = zelle.closest("tr")!;
+  const neue = reihe.cloneNode(true) as HTMLTableRowElement;
+  for (const z of neue.cells) {
+    z.removeAttribute("rowspan");
+    z.replaceChildren(document.createElement("br"));
+  }
+  reihe.dispatchEvent(new InputEvent("beforeinput", { bubbles: true }));
+  reihe.after(neue);
+  reihe.dispatchEvent(new Event("input", { bubbles: true }));
+  return neue.cells[0] ?? null;
+}
+
 /** The same in quotations, signatures and tables, where the browser edits. */
 export function tabImInhalt(e: KeyboardEvent): void {
   if (!istTab(e) || e.ctrlKey || e.altKey || e.metaKey) return;
@@ -78,7 +92,9 @@ export function tabImInhalt(e: KeyboardEvent): void {
   const tabelle = zelle?.closest("table");
   if (tabelle) {
     const zellen = [...tabelle.querySelectorAll("td, th")].filter((z) => z.closest("table") === tabelle);
-    const naechste = zellen[zellen.indexOf(zelle!) + (e.shiftKey ? -1 : 1)];
+    const waechst = !e.shiftKey && tabelle.closest(".qd-insel-tabelle") !== null;
+    const naechste =
+      zellen[zellen.indexOf(zelle!) + (e.shiftKey ? -1 : 1)] ?? (waechst ? neueReihe(zelle!) : null);
     if (naechste) wahl.selectAllChildren(naechste);
   } else if (!e.shiftKey) document.execCommand("insertText", false, LUECKE);
   else {

@@ -35,6 +35,7 @@ it.each([
   ],
   ["lines of a plain mail", '<p style="margin: 0; white-space: pre-wrap">a\nb\n\nc</p>', "a|b||c"],
   ["program code", "<pre>a\n  b</pre>", "a|_ b"],
+  ["a single cell as its words", "<table><col><tr><td>a <b>b</b></td></tr></table>", "a b"],
   ["what was written here", '<p data-pm-slice="1 1 []">a</p><p>b</p>', "a|b"],
   [
     "blanks between formats",

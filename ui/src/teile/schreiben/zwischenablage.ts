@@ -48,9 +48,21 @@ const ohneZutaten = (html: string): string =>
     .replace(/<span class="Apple-converted-space">\s*<\/span>/g, " ")
     .replace(SCHRIFT, (_, farbe?: string) => (farbe && !istGrau(farbe) ? `color: ${farbe};` : ""));
 
+/** A spreadsheet offers a single cell as a table. Its words belong into the sentence that is being written. */
+function ohneEinzelzelle(html: string): string {
+  if (html.match(/<t[dh]\b/gi)?.length !== 1) return html;
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  const zelle = body.querySelector("td, th");
+  const istAlles =
+    zelle && !zelle.querySelector(BLOCK) && zelle.textContent.trim() === body.textContent.trim();
+  return istAlles ? zelle.innerHTML : html;
+}
+
 /** Clean HTML that looks as it did where it was copied. */
-export const kopiertesHtml = (html: string): string =>
-  bereinigen(mitInnerenStilen(mitBriefbildern(ohneZutaten(html))));
+export function kopiertesHtml(html: string): string {
+  const rein = bereinigen(mitInnerenStilen(mitBriefbildern(ohneZutaten(html))));
+  return html.includes("data-pm-slice") ? rein : ohneEinzelzelle(rein);
+}
 
 const PIXEL: Record<string, number> = { px: 1, pt: 4 / 3, cm: 37.8, mm: 3.78, in: 96, em: 16, rem: 16 };
 /** From so many pixels on a reader sees a blank line. */
