@@ -35,7 +35,9 @@ int64_t runde(const Wiederholung& regel, int64_t beginn, int64_t tag) {
       case Takt::taeglich:
         return jeder;
       case Takt::woechentlich:
-        return geteilt(jeder + 3, 7);  // from Monday on; 1970 began on a Thursday
+        // 1970 began on a Thursday. Of a series with dates each week, it is the week on the calendar here.
+        return geteilt(jeder + 4 - static_cast<int>(regel.intervall > 1 ? regel.wochenbeginn : Wochentag::mo),
+                       7);
       case Takt::monatlich:
         return datum(jeder).jahr * int64_t{12} + datum(jeder).monat;
       case Takt::jaehrlich:

@@ -63,6 +63,8 @@ std::string Wiederholung::rrule() const {
       trenner = ",";
     }
   }
+  if (takt == Takt::woechentlich && wochenbeginn != Wochentag::mo)
+    regel.append(";WKST=").append(tagkuerzel[static_cast<size_t>(wochenbeginn)]);
   if (auto* zahl = std::get_if<uint32_t>(&ende)) regel += ";COUNT=" + std::to_string(*zahl);
   if (auto* letzter = std::get_if<BisMs>(&ende)) {
     std::string zeitpunkt = zeit::iso_aus_zeit(letzter->ms);
@@ -73,7 +75,11 @@ std::string Wiederholung::rrule() const {
 }
 
 void Wiederholung::verschieben(int um) {
-  for (Wochentag& tag : tage) tag = static_cast<Wochentag>((static_cast<int>(tag) + um + 7) % 7);
+  const auto weiter = [&](Wochentag& tag) {
+    tag = static_cast<Wochentag>((static_cast<int>(tag) + um + 7) % 7);
+  };
+  std::ranges::for_each(tage, weiter);
+  if (intervall > 1 && tage.size() > 1) weiter(wochenbeginn);  // else it says nothing
 }
 
 bool Wiederholung::hat_termin_am(const Datum& beginn, const Datum& tag) const {
@@ -96,12 +102,13 @@ std::vector<int64_t> Wiederholung::tage_vor(const Datum& beginn, const Datum& ta
   if (takt == Takt::taeglich) {
     for (sys_days jeder = erster; jeder < ende; jeder += days(abstand)) dazu(jeder);
   } else if (takt == Takt::woechentlich) {
-    const sys_days sonntag = erster - days(beginn.wochentag);
+    const int davor = (beginn.wochentag - static_cast<int>(wochenbeginn) + 7) % 7;
     for (sys_days jeder = erster; jeder < ende; jeder += days(1)) {
-      const auto wochentag = static_cast<Wochentag>((jeder - sonntag).count() % 7);
+      const auto seither = (jeder - erster).count();
+      const auto wochentag = static_cast<Wochentag>((beginn.wochentag + seither) % 7);
       const bool gemeint =
           tage.empty() ? static_cast<int>(wochentag) == beginn.wochentag : enthaelt(tage, wochentag);
-      if (gemeint && (jeder - sonntag).count() / 7 % abstand == 0) dazu(jeder);
+      if (gemeint && (davor + seither) / 7 % abstand == 0) dazu(jeder);
     }
   } else {
     const months schritt(takt == Takt::jaehrlich ? 12 * abstand : abstand);
@@ -157,12 +164,19 @@ std::optional<Wiederholung> Wiederholung::aus_rrule(std::string_view text) {
         if (!ms) return std::nullopt;
         ergebnis.ende = BisMs{*ms};
       }
-    } else if (name != "WKST") {
+    } else if (name == "WKST") {
+      const auto tag = aus_wort<Wochentag>(tagkuerzel, wert);
+      if (!tag) return std::nullopt;
+      ergebnis.wochenbeginn = *tag;
+    } else {
       return std::nullopt;
     }
   }
   if (!enthaelt(gesehen, std::string_view("FREQ"))) return std::nullopt;
-  if (!ergebnis.tage.empty() && ergebnis.takt != Takt::woechentlich) return std::nullopt;
+  if (ergebnis.takt != Takt::woechentlich) {
+    if (!ergebnis.tage.empty()) return std::nullopt;
+    ergebnis.wochenbeginn = Wochentag::mo;
+  }
   return ergebnis;
 }
 

@@ -23,10 +23,11 @@ struct Wiederholung {
   Takt takt = Takt::taeglich;
   uint32_t intervall = 1;
   std::vector<Wochentag> tage;
-  std::variant<std::monostate, uint32_t, BisMs> ende;  // none, count, until
+  std::variant<std::monostate, uint32_t, BisMs> ende = {};  // none, count, until
+  Wochentag wochenbeginn = Wochentag::mo;  // of every other week, Saturday and Sunday may be in two
 
   std::string rrule() const;
-  void verschieben(int um);  // its weekdays
+  void verschieben(int um);  // all its dates, by days
   // The dates that a series which begins on the one day has before the other, whatever its end, as days since
   // 1970.
   std::vector<int64_t> tage_vor(const Datum& beginn, const Datum& tag) const;

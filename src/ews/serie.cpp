@@ -58,6 +58,8 @@ std::optional<Wiederholung> serie_lesen(const xml::Element& recurrence) {
     auto gelesen = tage_lesen(muster->kind("DaysOfWeek").text());
     if (!gelesen) return std::nullopt;
     regel.tage = std::move(*gelesen);
+    const auto beginn = tage_lesen(muster->kind("FirstDayOfWeek").text());
+    regel.wochenbeginn = beginn && !beginn->empty() ? beginn->front() : Wochentag::so;
   }
   if (const xml::Element& anzahl = recurrence.kind("NumberedRecurrence/NumberOfOccurrences")) {
     const auto zahl = base::parse_u32(base::trim(anzahl.text()));
@@ -94,8 +96,8 @@ std::optional<xml::Stueck> serie_schreiben(const Wiederholung& regel, const Datu
         namen.append(namen.empty() ? "" : " ").append(tage[static_cast<size_t>(tag)]);
       muster = xml::stueck(
           "<t:WeeklyRecurrence><t:Interval>{}</t:Interval><t:DaysOfWeek>{}</t:DaysOfWeek>"
-          "</t:WeeklyRecurrence>",
-          intervall, namen);
+          "<t:FirstDayOfWeek>{}</t:FirstDayOfWeek></t:WeeklyRecurrence>",
+          intervall, namen, tage[static_cast<size_t>(regel.wochenbeginn)]);
       break;
     }
     case Takt::monatlich:

@@ -134,13 +134,14 @@ std::optional<Wiederholung> wiederholung_aus_json(const Json& json) {
   const auto takt = stelle(taktnamen, muster["type"]);
   if (!takt) return std::nullopt;
 
-  Wiederholung wiederholung{.takt = static_cast<Takt>(*takt), .intervall = 1, .tage = {}, .ende = {}};
+  Wiederholung wiederholung{.takt = static_cast<Takt>(*takt)};
   if (const auto intervall = muster["interval"].uint64(); intervall && *intervall > 1)
     wiederholung.intervall = static_cast<uint32_t>(std::min<uint64_t>(*intervall, UINT32_MAX));
   if (const Json& tage = muster["daysOfWeek"]; tage.is_list())
     for (size_t i = 0; i < tage.size(); ++i)
       if (const auto tag = stelle(tagnamen, tage.at(i)))
         wiederholung.tage.push_back(static_cast<Wochentag>(*tag));
+  wiederholung.wochenbeginn = static_cast<Wochentag>(stelle(tagnamen, muster["firstDayOfWeek"]).value_or(0));
 
   const std::string ende = spanne["type"].text_or();
   if (ende == "numbered") {
@@ -200,6 +201,7 @@ Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& begin
     for (size_t i = 0; i < tagnamen.size(); ++i)
       if (gewaehlt[i]) tage.push_back(tagnamen[i]);
     muster.set("daysOfWeek", std::move(tage));
+    muster.set("firstDayOfWeek", tagnamen[static_cast<size_t>(wiederholung.wochenbeginn)]);
   }
   if (wiederholung.takt == Takt::monatlich || wiederholung.takt == Takt::jaehrlich)
     muster.set("dayOfMonth", beginn.tag);

@@ -500,6 +500,32 @@ TYPED_TEST(Serien, GoOnFromALaterDayWithTheDatesThatTheFormNames) {
   }
 }
 
+// Weeks begin on Monday here, and elsewhere on Sunday: others have made such a series.
+TYPED_TEST(Serien, EveryOtherWeekendIsOneWeekend) {
+  const int64_t samstag = *zeit::zeit_aus_iso("2027-01-09T00:00:00Z") / tag;
+  TerminEingabe neu{
+      .titel = "Bereitschaft", .beginnMs = this->um(samstag, 9), .endeMs = this->um(samstag, 10)};
+  neu.serie = "FREQ=WEEKLY;INTERVAL=2;BYDAY=SU,SA;COUNT=4";
+  const std::string id = OK(this->postfach().termin_speichern(neu));
+  const auto backend = this->anbieter.backend();
+  const auto tage = [&] {
+    std::vector<int64_t> alle;
+    for (const CalendarEvent& jeder :
+         OK(backend->events(this->um(samstag, 0), this->um(samstag + 60, 0))).termine)
+      alle.push_back(erster_tag(jeder) - samstag);
+    return alle;
+  };
+  EXPECT_THAT(tage(), testing::ElementsAre(0, 1, 14, 15));
+  this->box.change(id, [](server::Item& dort) { dort.as<server::Event>()->recurrence->first_weekday = 0; });
+  EXPECT_THAT(tage(), testing::ElementsAre(0, 8, 14, 22));
+  const CalendarEvent fremde = OK(backend->event_by_id(id)).value();
+  EXPECT_EQ(serientage(fremde, samstag + 60),
+            (std::vector{samstag, samstag + 8, samstag + 14, samstag + 22}));
+  this->aendern([](TerminEingabe& e) { e.serie = "FREQ=WEEKLY;INTERVAL=2;BYDAY=SU,SA;WKST=SU;COUNT=3"; },
+                fremde);
+  EXPECT_THAT(tage(), testing::ElementsAre(0, 8, 14));
+}
+
 // The user saw it on its day at nine, and drags it to the next day at ten, with all the others. The telephone
 // has put it elsewhere meanwhile.
 TYPED_TEST(Serien, GoWhereTheUserHasDraggedThem) {

@@ -84,7 +84,8 @@ TEST(Wiederholung, RulesThatItHoldsSurviveAndOthersAreRefused) {
       {"FREQ=DAILY", "FREQ=DAILY"},
       {" rrule:byday=fr,mo,fr;wkst=mo;interval=2;freq=weekly;count=5 ",
        "FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,FR;COUNT=5"},
-      {"FREQ=MONTHLY;UNTIL=20260131", "FREQ=MONTHLY;UNTIL=20260131T235959Z"},
+      {"FREQ=WEEKLY;WKST=SU;COUNT=2", "FREQ=WEEKLY;WKST=SU;COUNT=2"},
+      {"FREQ=MONTHLY;WKST=SU;UNTIL=20260131", "FREQ=MONTHLY;UNTIL=20260131T235959Z"},
       {"FREQ=YEARLY;UNTIL=20260131T100000", "FREQ=YEARLY;UNTIL=20260131T100000Z"},
   };
   for (const auto& [text, written] : kept) {
@@ -102,7 +103,8 @@ TEST(Wiederholung, RulesThatItHoldsSurviveAndOthersAreRefused) {
 TEST(Wiederholung, CountsItsDatesBeforeADay) {
   const Datum samstag{2026, 1, 31, 6}, april{2026, 4, 1, 3};
   for (const auto& [regel, davor] : {std::pair("FREQ=DAILY;INTERVAL=2", 30u),
-                                     {"FREQ=WEEKLY;INTERVAL=2;BYDAY=SA,SU", 9u},
+                                     {"FREQ=WEEKLY;INTERVAL=2;BYDAY=SA,SU", 10u},  // both of a weekend
+                                     {"FREQ=WEEKLY;INTERVAL=2;BYDAY=SA,SU;WKST=SU", 9u},
                                      {"FREQ=MONTHLY", 3u},
                                      {"FREQ=YEARLY", 1u},
                                      {"FREQ=DAILY;INTERVAL=4294967295", 1u},

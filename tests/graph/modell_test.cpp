@@ -129,7 +129,7 @@ TEST(Termin, RecurrenceSurvivesTheServiceAndWhatItCannotHoldIsLeftOut) {
        R"({"pattern":{"interval":3,"type":"daily"},"range":)"
        R"({"recurrenceTimeZone":"W. Europe Standard Time","startDate":"2024-05-01","type":"noEnd"}})"},
       {"FREQ=WEEKLY;BYDAY=SU,FR;COUNT=5",
-       R"({"pattern":{"daysOfWeek":["sunday","friday"],"interval":1,"type":"weekly"},"range":)"
+       R"({"pattern":{"daysOfWeek":["sunday","friday"],"firstDayOfWeek":"monday","interval":1,"type":"weekly"},"range":)"
        R"({"numberOfOccurrences":5,"recurrenceTimeZone":"W. Europe Standard Time","startDate":"2024-05-01","type":"numbered"}})"},
       {"FREQ=YEARLY;UNTIL=20260131T235959Z",
        R"({"pattern":{"dayOfMonth":1,"interval":1,"month":5,"type":"absoluteYearly"},"range":)"

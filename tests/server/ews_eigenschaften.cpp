@@ -76,7 +76,8 @@ void recurrence(Xml& out, const Recurrence& rule) {
     case Pattern::weekly:
       out.begin("t:WeeklyRecurrence")
           .text("t:Interval", interval)
-          .text("t:DaysOfWeek", day_list(rule.weekdays));
+          .text("t:DaysOfWeek", day_list(rule.weekdays))
+          .text("t:FirstDayOfWeek", days[rule.first_weekday]);
       break;
     case Pattern::monthly:
       out.begin("t:AbsoluteMonthlyRecurrence")

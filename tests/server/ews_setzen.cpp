@@ -39,6 +39,8 @@ Recurrence read_recurrence(const pugi::xml_node& node) {
     else
       rule.weekdays |= 1u << index_of(days, day);
   }
+  if (const std::string text = value(parts[0], "t:FirstDayOfWeek"); !text.empty())
+    rule.first_weekday = index_of(days, text);
   if (const std::string text = value(parts[0], "t:DayOfMonth"); !text.empty()) rule.day = std::stoi(text);
   if (const std::string text = value(parts[0], "t:Month"); !text.empty())
     rule.month = index_of(months, text) + 1;

@@ -47,7 +47,7 @@ json recurrence_json(const Recurrence& rule, const std::string& zone) {
             {"month", rule.month},
             {"dayOfMonth", rule.day},
             {"daysOfWeek", std::move(list)},
-            {"firstDayOfWeek", "sunday"},
+            {"firstDayOfWeek", days[rule.first_weekday]},
             {"index", weeks[rule.week - 1]}}},
           {"range",
            {{"type", rule.count      ? "numbered"
@@ -94,6 +94,9 @@ Recurrence read_recurrence(const json& value, const Event& event) {
     rule.weekdays |= 1u << (at - days);
   }
   if ((rule.pattern == Pattern::weekly || relative) && !rule.weekdays) invalid("daysOfWeek is missing.");
+  const auto* begins = std::ranges::find(days, lower(pattern.value("firstDayOfWeek", "sunday")));
+  if (begins == std::end(days)) invalid("firstDayOfWeek is unknown.");
+  rule.first_weekday = static_cast<int>(begins - days);
   if (relative) rule.week = std::ranges::find(weeks, pattern.value("index", "first")) - weeks + 1;
 
   const auto day = [&](const char* name) {

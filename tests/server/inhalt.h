@@ -38,6 +38,7 @@ struct Recurrence {
   Pattern pattern = Pattern::daily;
   int interval = 1;
   unsigned weekdays = 0;  // bit 0: Sunday
+  int first_weekday = 0;  // of its weeks
   int day = 1, month = 1;
   int week = 1;           // relative patterns: 1 to 4, 5 is the last one
   int64_t first_day = 0;  // days since the epoch, in the event's zone

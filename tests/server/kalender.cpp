@@ -50,9 +50,10 @@ void walk(const Recurrence& rule, Visit visit) {
     if (rule.pattern == Pattern::daily) {
       if (!give(first + days(round * step))) return;
     } else if (rule.pattern == Pattern::weekly) {
-      const sys_days week = first - (weekday(first) - Sunday) + days(7 * round * step);
+      const weekday begins(static_cast<unsigned>(rule.first_weekday));
+      const sys_days week = first - (weekday(first) - begins) + days(7 * round * step);
       for (int i = 0; i < 7; ++i)
-        if (rule.weekdays >> i & 1 && !give(week + days(i))) return;
+        if (rule.weekdays >> weekday(week + days(i)).c_encoding() & 1 && !give(week + days(i))) return;
     } else {
       const year_month_day start(first);
       const bool yearly = rule.pattern == Pattern::yearly || rule.pattern == Pattern::relative_yearly;

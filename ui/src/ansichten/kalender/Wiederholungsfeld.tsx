@@ -58,7 +58,12 @@ export function Wiederholungsfeld({
         <>
           <label>
             Abstand:
-            <Zahlfeld von={1} bis={99} wert={wert.jede} onWert={(jede) => onWert({ ...wert, jede })} />
+            <Zahlfeld
+              von={1}
+              bis={99}
+              wert={wert.jede}
+              onWert={(jede) => onWert({ ...wert, jede, wochenbeginn: 0 })}
+            />
             {TAKTE.find(([t]) => t === wert.takt)![wert.jede === 1 ? 2 : 3]}
           </label>
           {wert.takt === "WEEKLY" && (

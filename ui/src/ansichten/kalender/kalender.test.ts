@@ -170,6 +170,7 @@ describe("repetitions", () => {
     ],
     ["FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR", "Jede Woche von Montag bis Freitag"],
     ["FREQ=WEEKLY", "Jede Woche am Samstag"],
+    ["FREQ=WEEKLY;INTERVAL=2;BYDAY=SU,SA;WKST=SU", "Jede 2. Woche am Samstag und Sonntag"],
     ["FREQ=MONTHLY;UNTIL=20261231T235959Z", "Jeden Monat am 31., bis 31.12.2026"],
     ["FREQ=YEARLY", "Jedes Jahr am 31. Januar"],
   ])("%s", (regel, text) => {
@@ -186,6 +187,8 @@ describe("repetitions", () => {
 
   it.each([
     ["FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,FR;COUNT=4", ["2026-01-30", "2026-02-09", "2026-02-13", "2026-02-23"]],
+    ["FREQ=WEEKLY;INTERVAL=2;BYDAY=SU,SA;COUNT=3", ["2026-01-31", "2026-02-01", "2026-02-14"]],
+    ["FREQ=WEEKLY;INTERVAL=2;BYDAY=SU,SA;WKST=SU;COUNT=3", ["2026-01-31", "2026-02-08", "2026-02-14"]],
     ["FREQ=MONTHLY;UNTIL=20260430T235959Z", ["2026-01-30", "2026-02-28", "2026-03-30", "2026-04-30"]],
     ["FREQ=DAILY;INTERVAL=100", ["2026-01-30", "2026-05-10"]],
   ])("%s has these days", (regel, tage) => {

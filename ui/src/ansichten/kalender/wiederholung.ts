@@ -12,16 +12,19 @@ export interface Wiederholung {
   /** Monday is 0. Only for weeks; none means the day of the first date. */
   tage: readonly number[];
   ende: { art: "nie" } | { art: "anzahl"; anzahl: number } | { art: "bis"; tag: Tag };
+  /** The day on which its weeks begin: others may have made it with weeks from Sunday on. */
+  wochenbeginn?: number;
 }
 
 /** Rules name Sunday first. */
 const KUERZEL = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
 
-export function alsRegel({ takt, jede, tage, ende }: Wiederholung): string {
+export function alsRegel({ takt, jede, tage, ende, wochenbeginn }: Wiederholung): string {
   const teile = [`FREQ=${takt}`];
   if (jede > 1) teile.push(`INTERVAL=${jede}`);
   if (takt === "WEEKLY" && tage.length)
     teile.push(`BYDAY=${KUERZEL.filter((_, i) => tage.includes((i + 6) % 7)).join(",")}`);
+  if (takt === "WEEKLY" && wochenbeginn) teile.push(`WKST=${KUERZEL[(wochenbeginn + 1) % 7]}`);
   if (ende.art === "anzahl") teile.push(`COUNT=${ende.anzahl}`);
   // Providers keep the last day, not a moment: the end of that day in UTC names it everywhere.
   if (ende.art === "bis")
@@ -48,6 +51,8 @@ export function ausRegel(text: string): Wiederholung | null {
     if (!["FREQ", "INTERVAL", "BYDAY", "COUNT", "UNTIL", "WKST"].includes(name)) return null;
   const bis = /^(\d{4})(\d\d)(\d\d)/.exec(teile.get("UNTIL") ?? "");
   const anzahl = Number(teile.get("COUNT"));
+  const wochenbeginn = KUERZEL.indexOf(teile.get("WKST") ?? "MO");
+  if (wochenbeginn < 0) return null;
   return {
     takt,
     jede: Math.max(1, Number(teile.get("INTERVAL")) || 1),
@@ -57,6 +62,7 @@ export function ausRegel(text: string): Wiederholung | null {
       : anzahl
         ? { art: "anzahl", anzahl }
         : { art: "nie" },
+    wochenbeginn: (wochenbeginn + 6) % 7,
   };
 }
 
@@ -100,10 +106,13 @@ export function tageDerSerie(w: Wiederholung, beginn: Tag, von: Tag, bis: Tag): 
   const wochentage = w.tage.length ? w.tage : [wochentag(beginn)];
   const letzter = w.ende.art === "bis" ? Math.min(bis, w.ende.tag) : bis;
   const hoechstens = w.ende.art === "anzahl" ? w.ende.anzahl : Infinity;
+  /** How many days after the beginning of its week. */
+  const stelle = (tag: number) => (tag - (w.wochenbeginn ?? 0) + 7) % 7;
+  const erste = wochentage.map((t) => beginn - stelle(wochentag(beginn)) + stelle(t)).sort((a, b) => a - b);
   const runde = (n: number): Tag[] =>
     ({
       DAILY: () => [beginn + n * w.jede],
-      WEEKLY: () => wochentage.map((t) => montag(beginn) + n * w.jede * 7 + t),
+      WEEKLY: () => erste.map((t) => t + n * w.jede * 7),
       MONTHLY: () => [plusMonate(beginn, n * w.jede)],
       YEARLY: () => [plusMonate(beginn, 12 * n * w.jede)],
     })[w.takt]();
