@@ -78,27 +78,23 @@ bool hat_eigene_stunde(const CalendarEvent& regel, const Einzeltermin& einzeln) 
   return einzeln.eigene_stunde || !gleiche_stunde(*einzeln.termin, regel);
 }
 
-// The day, the hour and the length are three statements: who only moved a date to three o'clock has it at
-// three, also when the series goes to another weekday. That it lasts the whole day says both hour and length.
-void eigene_zeit(const CalendarEvent& frueher, const Einzeltermin& einzeln, const CalendarEvent& regel,
-                 bool verlegbar, CalendarEvent& soll) {
-  const CalendarEvent& er = *einzeln.termin;
-  const bool gleiche_art = er.ganztaegig == frueher.ganztaegig;
-  const CalendarEvent &tag = verlegbar && hat_eigenen_tag(frueher, einzeln) ? er : regel,
-                      &stunde = hat_eigene_stunde(frueher, einzeln) ? er : regel;
-  const bool eigene_laenge = !gleiche_art || dauer(er) != dauer(frueher);
+// `jetzt` gets the length that `neu` has and `vorher` hadn't, and its day and hour where they are its own.
+void zeit_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, bool eigener_tag,
+                      bool eigene_stunde, CalendarEvent& jetzt) {
+  const CalendarEvent dort = jetzt, &tag = eigener_tag ? neu : dort, &stunde = eigene_stunde ? neu : dort;
+  const bool eigene_laenge = neu.ganztaegig != vorher.ganztaegig || dauer(neu) != dauer(vorher);
   const CalendarEvent& laenge =
-      stunde.ganztaegig == er.ganztaegig && (eigene_laenge || regel.ganztaegig != er.ganztaegig) ? er : regel;
-
+      stunde.ganztaegig == neu.ganztaegig && (eigene_laenge || dort.ganztaegig != neu.ganztaegig) ? neu
+                                                                                                  : dort;
   const Zeitzone uhr(stunde.ganztaegig ? "Etc/UTC" : "");
   const auto mitternacht = [&](const CalendarEvent& termin) {
     return uhr.tagesbeginn(erster_tag(termin) * tag_ms);
   };
-  soll.ganztaegig = stunde.ganztaegig;
-  soll.beginn_ms = &tag == &stunde
-                       ? tag.beginn_ms
-                       : uhr.mitgewandert(stunde.beginn_ms, mitternacht(stunde), mitternacht(tag));
-  soll.ende_ms = soll.beginn_ms + dauer(laenge);
+  jetzt.ganztaegig = stunde.ganztaegig;
+  jetzt.beginn_ms = &tag == &stunde
+                        ? tag.beginn_ms
+                        : uhr.mitgewandert(stunde.beginn_ms, mitternacht(stunde), mitternacht(tag));
+  jetzt.ende_ms = jetzt.beginn_ms + dauer(laenge);
 }
 
 }  // namespace
@@ -204,6 +200,13 @@ int64_t schnitt(const CalendarEvent& alt, const CalendarEvent& neu, const std::v
   return ab;
 }
 
+void zeit_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent& jetzt) {
+  if (wann(jetzt) == wann(vorher))
+    wann(jetzt) = wann(neu);
+  else
+    zeit_uebernehmen(vorher, neu, erster_tag(neu) != erster_tag(vorher), !gleiche_stunde(neu, vorher), jetzt);
+}
+
 void eigenes_merken(const CalendarEvent& alt, const Einzeltermin& einzeln, Einzeltermin& jetzt) {
   if (!einzeln.termin || !jetzt.termin) return;
   const CalendarEvent regel = regelhaft(alt, einzeln.eigentlich);
@@ -223,7 +226,8 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
     soll.nachricht = er.nachricht;
     soll.html = er.html;
   }
-  eigene_zeit(frueher, einzeln, regel, verlegbar, soll);
+  zeit_uebernehmen(frueher, er, verlegbar && hat_eigenen_tag(frueher, einzeln),
+                   hat_eigene_stunde(frueher, einzeln), soll);
 
   CalendarEvent danach = jetzt;
   if (jetzt.titel == er.titel || jetzt.titel == regel.titel) danach.titel = soll.titel;

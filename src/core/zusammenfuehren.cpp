@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/unicode.h"
+#include "core/einzeltermin.h"
 #include "core/textabgleich.h"
 #include "core/texte.h"
 #include "core/wiederholung.h"
@@ -27,7 +28,6 @@ void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::
   jetzt = zusammengefuehrt(vorher, neu, std::move(jetzt));
 }
 
-// A time is one statement: a beginning from here and an end from there would make a third appointment.
 auto wann(auto& termin) {
   return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
 }
@@ -160,7 +160,7 @@ CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent&
   text_uebernehmen(vorher.titel, neu.titel, jetzt.titel);
   if (!gleicher_text(vorher.ort, neu.ort)) text_uebernehmen(vorher.ort, neu.ort, jetzt.ort);
   const bool regel_steht = gleiche_regel(jetzt, neu);
-  if (wann(neu) != wann(vorher)) wann(jetzt) = wann(neu);
+  zeit_uebernehmen(vorher, neu, jetzt);
   if (neu.wiederholung != vorher.wiederholung && !regel_steht) regel_uebernehmen(vorher, neu, jetzt);
   if (neu.html != vorher.html) {  // a text with a form of its own, as another date has it
     jetzt.nachricht = neu.nachricht;
