@@ -98,7 +98,8 @@ public:
   Result<std::optional<TerminDto>> termin_holen(const std::string& id);
   Result<std::string> termin_speichern(const TerminEingabe& eingabe);
   Result<std::string> serie_verschieben(const Serienverschiebung& eingabe);
-  // Saving this would lose what was made different about these dates: its rhythm has none in their place.
+  // Saving this would lose what was made different about these dates: its rhythm has none in their place. So
+  // would dragging the whole series by the single date that is named.
   Result<std::vector<TerminDto>> serie_verluste(const TerminEingabe& eingabe);
   Result<void> termin_entfernen(const std::string& id);
   // `ablegen` files the invitation here. Both are noted as one: whoever answers again after a crash sends

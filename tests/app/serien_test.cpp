@@ -950,6 +950,19 @@ TYPED_TEST(Serien, WhatAnotherRhythmHasNoPlaceForIsToldBefore) {
   EXPECT_EQ(verloren("FREQ=WEEKLY;INTERVAL=2", 5), "");
   EXPECT_EQ(verloren("FREQ=DAILY", 0), "");
   EXPECT_EQ(verloren("FREQ=WEEKLY;BYDAY=FR", 0), "");
+
+  // The third one was put off to the day before the fourth.
+  const CalendarEvent dritter = this->termin(serie, serie.termine[3]),
+                      anderer = this->termin(serie, serie.termine[8]);
+  this->aendern([&](TerminEingabe& e) { e.beginnMs += 6 * tag, e.endeMs += 6 * tag; }, dritter);
+  for (const auto& [weiter, weg] : {std::pair(-1, "Mit Eva 3, "), {-2, "Mit Eva 3, "}, {1, ""}}) {
+    TerminEingabe zug = this->form(anderer);
+    zug.beginnMs += weiter * tag;
+    zug.endeMs += weiter * tag;
+    std::string alle;
+    for (const TerminDto& jeder : OK(this->postfach().serie_verluste(zug))) alle += jeder.titel + ", ";
+    EXPECT_EQ(alle, weg) << weiter;
+  }
 }
 
 }  // namespace

@@ -281,29 +281,41 @@ Result<CalendarEvent> Postfach::neue_serie(const CalendarEvent& bisher, const Ca
 Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& eingabe) {
   const auto anbieter = TRY(backend());
   const std::string id = TRY(heutige_kennung(store(), konto(), eingabe.id.value_or("")));
-  const auto bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
+  auto bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
+  const bool gezogen = bisher && !serie_von(*bisher).empty();
+  if (gezogen) bisher = TRY(vom_anbieter(anbieter->event_by_id(serie_von(*bisher))));
   if (!bisher || !ist_serie(*bisher)) return {};
   CalendarEvent neu = *bisher;
   neu.beginn_ms = eingabe.beginnMs;
   neu.ende_ms = eingabe.endeMs;
   neu.ganztaegig = eingabe.ganztaegig;
-  neu.wiederholung = eingabe.serie ? eingabe.serie : mitgewanderte_serie(*bisher, neu);
-  const bool teilt = eingabe.abDann || teilt_serie(zeiten(*bisher), zeiten(neu), store().jetzt());
-  if (teilt && !eingabe.serie) neu.wiederholung = fortgesetzt(*bisher, neu);
+  neu.wiederholung = eingabe.serie;
+  if (gezogen && eingabe.vorher) {
+    const Zeitzone uhr = uhr_fuer(neu.ganztaegig);
+    neu.beginn_ms = uhr.mitgewandert(bisher->beginn_ms, eingabe.vorher->beginnMs, eingabe.beginnMs);
+    neu.wiederholung = ganz_mitgewandert(*bisher, neu);
+  }
+  const bool teilt = !gezogen && teilt_serie(zeiten(*bisher), zeiten(neu), store().jetzt());
+  const int64_t weiter = gezogen ? erster_tag(neu) - erster_tag(*bisher)
+                         : teilt ? 0
+                                 : gewandert(*bisher, neu);
   const auto einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
   std::vector<TerminDto> verloren;
   if (einzelne.empty()) return verloren;
   const int64_t ab = teilt ? schnitt(*bisher, neu, einzelne, store().jetzt()) : 0;
-  const auto plaetze = nachfolger(*bisher, neu, teilt ? 0 : gewandert(*bisher, neu),
-                                  std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
+  const auto plaetze =
+      nachfolger(*bisher, neu, weiter, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
   const auto tage = serientage(neu, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag + 366);
   for (const Einzeltermin& jeder : einzelne) {
-    if (!jeder.termin || jeder.tag < ab) continue;
+    if (!jeder.termin || jeder.tag < ab || (gezogen && jeder.termin->id == id)) continue;
     const auto platz = plaetze.find(jeder.tag);
-    // One that was moved to another day can't stay there where another date takes it.
-    const int64_t tag = erster_tag(*jeder.termin);
-    if (platz == plaetze.end() ||
-        (tag != jeder.tag && tag != platz->second && std::ranges::binary_search(tage, tag)))
+    // One that was moved to another day can't stay there where another date takes it, or one on the way.
+    const int64_t eigener = erster_tag(*jeder.termin);
+    const auto im_weg = [&](int64_t tag) {
+      const auto [von, bis] = std::minmax(eigener, platz->second);
+      return tag != platz->second && von <= tag && tag <= bis;
+    };
+    if (platz == plaetze.end() || (eigener != jeder.tag && std::ranges::any_of(tage, im_weg)))
       verloren.push_back(termin_dto(*jeder.termin));
   }
   std::ranges::sort(verloren, {}, &TerminDto::beginnMs);

@@ -188,6 +188,40 @@ async function perTasteZurueck(zug: Zug): Promise<void> {
   nimmZurueck(zug);
 }
 
+/** Whether the user does without the changed dates for which a series has no place any more. */
+async function verzichtet(
+  titel: string,
+  verb: string,
+  verloren: readonly (Zeiten & { titel: string })[],
+): Promise<boolean> {
+  if (!verloren.length) return true;
+  const genannt = verloren.slice(0, 5).map((t) => `„${t.titel}“ am ${zeitraum(t)}`);
+  if (verloren.length > 5) genannt.push(mehrzahl(verloren.length - 5, "weiterer", "weitere"));
+  const antwort = await frage({
+    titel: `„${titel}“ ${verb}?`,
+    text: `Danach gibt es Termine nicht mehr, an denen etwas geändert war: ${aufzaehlung(genannt)}.`,
+    ja: `Serie ${verb}`,
+    gefahr: true,
+  });
+  return antwort === "ja";
+}
+
+/** Other days may have no room for dates that were put off. */
+async function laesstSichZiehen(t: Termin, neu: Zeiten): Promise<boolean> {
+  if (tageVon(t)[0] === tageVon(neu)[0]) return true;
+  const { id, titel, ort, konto } = t;
+  try {
+    return await verzichtet(
+      titel,
+      "verschieben",
+      await befehle.serie_verluste({ id, titel, ...neu, ort, vorher: blick(t), konto }),
+    );
+  } catch (e) {
+    meldeFehler(e, `„${titel}“ ließ sich ${nicht(e)} ändern.`);
+    return false;
+  }
+}
+
 /** After dragging, or with the keyboard. */
 export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten): Promise<void> {
   const neu = { beginnMs, endeMs, ganztaegig };
@@ -199,8 +233,9 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
     // A series keeps its kind: only single dates change between the hours and the whole day.
     nurTermin: ganztaegig !== t.ganztaegig,
   });
+  const gilt = umfang && (umfang === "termin" || (await laesstSichZiehen(t, neu)));
   wohin.setze(null);
-  if (!umfang) return;
+  if (!gilt) return;
   const bisher = zuege.get(schluessel(t));
   bisher?.nimmWeg?.();
   const zug: Zug = { termin: t, neu, umfang, um: Date.now(), davor: eben(bisher) };
@@ -337,17 +372,7 @@ function serienform(alt: Termin, e: Eingabe) {
 export async function nimmtVerlustInKauf(alt: Termin, e: Eingabe): Promise<boolean> {
   const gleicheTage = alt.wiederholung === e.regel && tageVon(alt)[0] === tageVon(e)[0];
   if (!alt.wiederholung || gleicheTage) return true;
-  const verloren = await befehle.serie_verluste(serienform(alt, e));
-  if (!verloren.length) return true;
-  const genannt = verloren.slice(0, 5).map((t) => `„${t.titel}“ am ${zeitraum(t)}`);
-  if (verloren.length > 5) genannt.push(mehrzahl(verloren.length - 5, "weiterer", "weitere"));
-  const antwort = await frage({
-    titel: `„${alt.titel}“ ändern?`,
-    text: `Danach gibt es Termine nicht mehr, an denen etwas geändert war: ${aufzaehlung(genannt)}.`,
-    ja: "Serie ändern",
-    gefahr: true,
-  });
-  return antwort === "ja";
+  return verzichtet(alt.titel, "ändern", await befehle.serie_verluste(serienform(alt, e)));
 }
 
 /** `alt` as it was opened: what the user left alone is not sent. `ganz`: it stands for a series. */
