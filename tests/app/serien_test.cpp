@@ -965,5 +965,55 @@ TYPED_TEST(Serien, WhatAnotherRhythmHasNoPlaceForIsToldBefore) {
   }
 }
 
+// Otto is invited to one date alone. He hears that it is off, and Eva hears of nothing but her series, where
+// the server can tell the one without the other.
+TYPED_TEST(Serien, WhoIsInvitedToOneDateAloneHearsOfItsEnd) {
+  enum Was { geht_weiter, anderer_takt, geloescht, abgelehnt };
+  for (const Was was : {geht_weiter, anderer_takt, geloescht, abgelehnt}) {
+    SCOPED_TRACE(was);
+    this->neue_serie(true);
+    Seriensoll& serie = this->alle.back();
+    const CalendarEvent jetzt = this->termin(serie, serie.termine[13]);
+    CalendarEvent neu = jetzt;
+    neu.teilnehmer.push_back({.email = "otto@firma.example"});
+    OK(this->anbieter.backend()->event_save(neu, jetzt));
+    OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+    const size_t evas = this->post().size();
+    TerminEingabe eingabe = this->form(OK(this->anbieter.backend()->event_by_id(serie.id)).value());
+    eingabe.formular = this->neues_formular();
+    if (was == anderer_takt) {
+      eingabe.serie = "FREQ=WEEKLY;INTERVAL=2;COUNT=12";
+    } else {
+      eingabe.beginnMs = this->um(serie.termine[11].regeltag, 11);
+      eingabe.endeMs = eingabe.beginnMs + stunde;
+    }
+    if (was == abgelehnt)
+      this->anbieter.http.fault(
+          {.kind = server::Fault::Kind::refuse,
+           .match = std::is_same_v<TypeParam, postfach::Exchange> ? "CreateItem" : "POST /me/events",
+           .status = 400,
+           .times = -1});
+    if (was == geloescht)
+      OK(this->postfach().termin_entfernen(serie.id));
+    else
+      EXPECT_EQ(this->postfach().termin_speichern(eingabe).has_value(), was != abgelehnt);
+    this->anbieter.http.clear_faults();
+    OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+    std::vector<int64_t> ottos;
+    for (const server::Item& jeder : this->otto.items("calendar"))
+      if (!jeder.as<server::Event>()->cancelled) ottos.push_back(jeder.as<server::Event>()->start);
+    if (was == geht_weiter)
+      EXPECT_THAT(ottos, testing::ElementsAre(jetzt.beginn_ms + 2 * stunde));
+    else if (was == abgelehnt)
+      EXPECT_THAT(ottos, testing::ElementsAre(jetzt.beginn_ms));
+    else
+      EXPECT_THAT(ottos, testing::IsEmpty());
+    if (std::is_same_v<TypeParam, postfach::Exchange>)
+      EXPECT_EQ(this->post().size() - evas, was == geht_weiter ? 2u : was == abgelehnt ? 0u : 1u);
+    for (const server::Item& jeder : this->otto.items("calendar")) this->otto.remove(jeder.id);
+    this->alle.clear();
+  }
+}
+
 }  // namespace
 }  // namespace tamrek_app

@@ -390,7 +390,7 @@ std::optional<Answer> calendar(const Call& call) {
                   "The send or update operation could not be performed because the change key passed in the "
                   "request does not match the current change key for the item."};
   if (call.is("PATCH", {"events", "*"})) {
-    Item changed = entry.shown();
+    Item changed = entry.shown(), before = changed;
     apply(call, changed, call.body(), false);
     if (entry.occurrence) {
       if (call.body().contains("recurrence") && !call.body()["recurrence"].is_null())
@@ -406,6 +406,11 @@ std::optional<Answer> calendar(const Call& call) {
       *entry.item = changed;
     }
     call.box->touched(*entry.item);
+    // Who isn't invited any more hears of it, and the others of each change.
+    std::erase_if(before.as<Event>()->attendees,
+                  [&](const Attendee& guest) { return invited(*changed.as<Event>(), guest); });
+    if (organizes && before.as<Event>()->is_meeting())
+      call.site.invite(*call.box, before, Meeting::cancellation, entry.occurrence);
     if (organizes || (event.response == "Organizer" && changed.as<Event>()->is_meeting()))
       call.site.invite(*call.box, changed, organizes ? Meeting::update : Meeting::request, entry.occurrence);
     return Answer{200, event_json(call, entry.occurrence ? changed : *entry.item, entry.occurrence)};

@@ -55,6 +55,18 @@ std::map<int64_t, const Einzeltermin*> an_ihren_tagen(const Serienwechsel& wechs
   return soll;
 }
 
+// The dates that go with the former series, or with its rhythm.
+std::vector<Einzeltermin> wegfallende(const Serienwechsel& wechsel) {
+  std::vector<Einzeltermin> alle = wechsel.einzelne;
+  std::set<int64_t> bleiben;
+  if (!alle.empty() && !wechsel.teilt)
+    for (const auto& [_, einzeln] : an_ihren_tagen(wechsel, wechsel.neu)) bleiben.insert(einzeln->tag);
+  std::erase_if(alle, [&](const Einzeltermin& jeder) {
+    return wechsel.teilt ? jeder.tag < wechsel.ab : bleiben.contains(jeder.tag);
+  });
+  return alle;
+}
+
 // The single dates of what has become of the series, or of the one that takes its place. Others may change
 // that meanwhile, so each round goes by what is there.
 Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel, const ItemId& serie,
@@ -116,7 +128,47 @@ Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel
   return {};
 }
 
+// Tells those who are invited to a date alone that it is off. That makes another version of the series. It
+// counts when nothing else was changed there; what others have made of single dates meanwhile counts anyway.
+Result<void> ausladen(Store& store, Backend& anbieter, Serienwechsel& wechsel) {
+  const std::vector<Einzeltermin> weg = wegfallende(wechsel);
+  if (!TRY(eigene_gaeste(anbieter, wechsel.bisher, weg, false, store.jetzt()))) return {};
+  const auto dort = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(wechsel.bisher.id); })));
+  if (!dort || wortlaut(*dort) != wortlaut(wechsel.bisher)) return {};
+  auto einzelne = TRY(einzelne_lesen(store, dort->account, anbieter, *dort));
+  for (Einzeltermin& jeder : einzelne)
+    if (const auto vorher = std::ranges::find(weg, jeder.tag, &Einzeltermin::tag);
+        vorher != weg.end() && vorher->termin && jeder.termin) {
+      jeder.termin->teilnehmer = vorher->termin->teilnehmer;
+      jeder.termin->extensions = vorher->termin->extensions;  // who of them needn't come
+    }
+  wechsel.einzelne = std::move(einzelne);
+  wechsel.fassung = dort->fassung;
+  return {};
+}
+
 }  // namespace
+
+Result<bool> eigene_gaeste(Backend& anbieter, const CalendarEvent& serie,
+                           const std::vector<Einzeltermin>& einzelne, bool kommen, int64_t jetzt) {
+  bool alle_wie_die_serie = true;
+  for (const Einzeltermin& jeder : einzelne) {
+    if (!jeder.termin || jeder.termin->ende_ms < jetzt || !ist_eigener(serie)) continue;
+    const CalendarEvent& mit = *jeder.termin;
+    CalendarEvent ohne = mit;
+    if (std::erase_if(ohne.teilnehmer, [&](const Address& gast) { return !eingeladen(serie, gast); }) == 0)
+      continue;
+    alle_wie_die_serie = false;
+    // Where others have changed the rhythm, its id may be another date's by now.
+    const auto dort = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(mit.id); })));
+    if (!dort || dort->beginn_ms != mit.beginn_ms) continue;
+    const auto gesagt =
+        mit_geduld([&] { return anbieter.event_save(kommen ? mit : ohne, kommen ? ohne : mit); });
+    if (!gesagt && (gesagt.error().retry() || gesagt.error().unbeantwortet()))
+      return vom_anbieter(tamrek_core::Result<bool>(std::unexpected(gesagt.error())));
+  }
+  return !alle_wie_die_serie;
+}
 
 Result<std::vector<Einzeltermin>> einzelne_lesen(Store& store, const std::string& konto, Backend& anbieter,
                                                  const CalendarEvent& serie) {
@@ -188,7 +240,10 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
   const std::string marke = std::string(wechselnummer) + nummer;
   const auto vermerken = [&] { return vormerken(store(), konto(), base::to_json(wechsel), marke); };
   const bool nochmals = !wechsel.marke.empty();
-  wechsel.gesehen.fassung = wechsel.bisher.fassung = wechsel.fassung;
+  const auto aufgeben = [&]() -> Result<void> {
+    TRY(eigene_gaeste(*anbieter, wechsel.bisher, wegfallende(wechsel), true, store().jetzt()));
+    return versuch_beenden(store(), marke);
+  };
   tamrek_store::Versuch versuch;
   if (wechsel.teilt) {
     versuch = TRY(vormerken(store(), konto(), wortlaut(wechsel.neu),
@@ -200,6 +255,8 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
     TRY(versuch_beenden(store(), marke));
     TRY(vermerken());
   }
+  TRY(ausladen(store(), *anbieter, wechsel));
+  wechsel.gesehen.fassung = wechsel.bisher.fassung = wechsel.fassung;
   if (wechsel.teilt) {
     // The new one is complete before the former one ends: after a kill in between no date is missing. Nobody
     // is invited before that.
@@ -215,7 +272,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
     if (!geendet && !TRY(serie_klaeren(*anbieter, wechsel))) {
       const bool veraltet = geendet.error().grund() == base::Grund::veraltet;
       if (!formular || veraltet) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
-      if (veraltet) TRY(versuch_beenden(store(), marke));
+      if (veraltet) TRY(aufgeben());
       return std::unexpected(geendet.error());
     }
     if (!formular) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
@@ -228,7 +285,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
       if (getan.error().grund() == base::Grund::veraltet) {
         // An earlier attempt may have arrived, and others have changed the series again since.
         if (nochmals) TRY(einzelne_nachtragen(*anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
-        TRY(versuch_beenden(store(), marke));
+        TRY(aufgeben());
       }
       return std::unexpected(getan.error());
     }
@@ -291,6 +348,7 @@ Result<void> Postfach::serien_beenden(const std::string& serie, std::string_view
       wechsel->gilt = dort && wortlaut(*dort) != wortlaut(wechsel->bisher);
     }
     if (!wechsel->gilt) {
+      TRY(eigene_gaeste(*anbieter, wechsel->bisher, wegfallende(*wechsel), true, store().jetzt()));
       TRY(versuch_beenden(store(), marke));
       continue;
     }

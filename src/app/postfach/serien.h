@@ -59,6 +59,12 @@ Result<std::vector<tamrek_core::Einzeltermin>> einzelne_lesen(tamrek_store::Stor
                                                               tamrek_core::Backend& anbieter,
                                                               const tamrek_core::CalendarEvent& serie);
 
+// Who is invited to single dates alone hears nothing when these go with their series. So he is told before
+// that they are off, or (`kommen`) that they take place after all. Answers whether there is anybody.
+Result<bool> eigene_gaeste(tamrek_core::Backend& anbieter, const tamrek_core::CalendarEvent& serie,
+                           const std::vector<tamrek_core::Einzeltermin>& einzelne, bool kommen,
+                           int64_t jetzt);
+
 // The last order with this number, as far as it got.
 Result<std::optional<Serienwechsel>> frueherer_wechsel(tamrek_store::Store& store, const std::string& konto,
                                                        const std::string& nummer);

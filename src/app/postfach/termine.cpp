@@ -387,6 +387,12 @@ Result<void> Postfach::termin_entfernen(const std::string& id) {
     const auto dort = TRY(termin_holen(id));
     if (dort && !ist_derselbe(hier->beginn_ms, dort->beginnMs)) return anderer_termin();
   }
+  if (!TRY(termine_der_serie(store(), konto(), id)).empty()) {
+    const auto anbieter = TRY(backend());
+    if (const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id))); serie && ist_eigener(*serie))
+      TRY(eigene_gaeste(*anbieter, *serie, TRY(vom_anbieter(anbieter->einzelne(*serie))), false,
+                        store().jetzt()));
+  }
   const bool unbekannt = TRY(entfernen<CalendarEvent>(id)).unbekannt.has_value();
   // Where others have begun its series anew, a single date goes on under an id that nobody here knows.
   if (unbekannt && hier && !serie_von(*hier).empty()) return std::unexpected(ApiError::weg());
