@@ -587,6 +587,48 @@ TYPED_TEST(Serien, KeepForTheNextSyncWhatAServerInTroubleHasRefused) {
   EXPECT_EQ(this->ist(), this->soll());
 }
 
+// Nobody here knows whether the server has done it. The telephone changes the series, perhaps the next sync
+// looks after it, and the order comes again.
+TYPED_TEST(Serien, AnOrderGivesWayToWhoeverHasChangedThemSince) {
+  const char* schreibend = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH";
+  for (const auto& [formular, getan] :
+       {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
+    SCOPED_TRACE(testing::PrintToString(std::pair(formular, getan)));
+    this->neue_serie(false);
+    Seriensoll& serie = this->alle.back();
+    this->aendern([&](TerminEingabe& e) { e.titel = *(serie.termine[12].titel = "Mit Eva"); },
+                  this->termin(serie, serie.termine[12]));
+    const CalendarEvent gezogen = this->termin(serie, serie.termine[14]);
+    const auto backend = this->anbieter.backend();
+    TerminEingabe eingabe = this->form(OK(backend->event_by_id(serie.id)).value());
+    eingabe.titel = "Von hier";
+    eingabe.formular = this->neues_formular();
+    const Serienverschiebung zug{serie.id,
+                                 {gezogen.beginn_ms, gezogen.ende_ms, false},
+                                 {gezogen.beginn_ms + stunde, gezogen.ende_ms + stunde, false},
+                                 gezogen.id,
+                                 this->neues_formular()};
+    const auto bestellen = [&] {
+      Postfach postfach = this->postfach();
+      return formular ? postfach.termin_speichern(eingabe) : postfach.serie_verschieben(zug);
+    };
+    if (getan) this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = schreibend});
+    this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .match = schreibend, .times = -1});
+    EXPECT_FALSE(bestellen());
+    this->anbieter.http.clear_faults();
+    const CalendarEvent dort = OK(backend->event_by_id(serie.id)).value();
+    EXPECT_EQ(dort.titel == "Von hier" || dort.beginn_ms != this->um(serie.termine[0].regeltag, 9), getan);
+    CalendarEvent telefon = dort;
+    telefon.titel = serie.titel = "Vom Telefon";
+    telefon.beginn_ms = this->um(serie.termine[0].regeltag, serie.stunde = 17);
+    telefon.ende_ms = telefon.beginn_ms + stunde;
+    OK(backend->event_save(telefon, dort));
+    if (!getan) OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+    EXPECT_FALSE(bestellen());
+    EXPECT_EQ(this->ist(), this->soll());
+  }
+}
+
 // While the new one is being made.
 TYPED_TEST(Serien, DontBeginAnewWhenSomebodyHasDeletedThem) {
   this->neue_serie(true);

@@ -160,6 +160,7 @@ TYPED_TEST(Termine, ALaterBeginningLeavesTheDatesThatAreOver) {
        .match = std::is_same_v<TypeParam, postfach::Exchange> ? "CreateItem" : "POST /me/events"});
   EXPECT_FALSE(this->postfach().termin_speichern(form));
   this->box.rename(id, "Große Runde");
+  EXPECT_FALSE(this->postfach().termin_speichern(form)) << "somebody has changed it since";
   for (const char* mal : {"once", "again", "after a kill"}) {
     const std::string neue = OK(this->postfach().termin_speichern(form));
     EXPECT_NE(neue, id);

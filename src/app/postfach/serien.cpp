@@ -33,6 +33,12 @@ CalendarEvent verkuerzt(const Serienwechsel& wechsel) {
   return kuerzer;
 }
 
+// Whether the series is as the order wants it.
+bool steht_da(const Serienwechsel& wechsel, CalendarEvent dort) {
+  dort.fassung.clear();
+  return zusammengefuehrt(wechsel.gesehen, wechsel.neu, dort) == dort;
+}
+
 // One date of a series that was changed by itself.
 bool ist_ausnahme(const CalendarEvent& termin) {
   return std::ranges::any_of(termin.extensions, [](const auto& jede) {
@@ -239,7 +245,9 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
                                               const std::optional<std::string>& formular) {
   const std::string marke = std::string(wechselnummer) + nummer;
   const auto vermerken = [&] { return vormerken(store(), konto(), base::to_json(wechsel), marke); };
+  // Of an order that comes once more others may know already: it never begins anew on what they have left.
   const bool nochmals = !wechsel.marke.empty();
+  const ApiError ueberholt = ApiError::anbieter(Error::vielleicht_getan());
   const auto aufgeben = [&]() -> Result<void> {
     TRY(eigene_gaeste(*anbieter, wechsel.bisher, wegfallende(wechsel), true, store().jetzt()));
     return versuch_beenden(store(), marke);
@@ -253,8 +261,9 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
   if (!nochmals) {
     wechsel.marke = base::random_uuid();
     TRY(versuch_beenden(store(), marke));
-    TRY(vermerken());
   }
+  wechsel.fertig = false;
+  TRY(vermerken());
   TRY(ausladen(store(), *anbieter, wechsel));
   wechsel.gesehen.fassung = wechsel.bisher.fassung = wechsel.fassung;
   if (wechsel.teilt) {
@@ -273,7 +282,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
       const bool veraltet = geendet.error().grund() == base::Grund::veraltet;
       if (!formular || veraltet) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
       if (veraltet) TRY(aufgeben());
-      return std::unexpected(geendet.error());
+      return std::unexpected(veraltet && nochmals ? ueberholt : geendet.error());
     }
     if (!formular) nur_vermerken(versuch_beenden(store(), versuch.anlage.marke));
     const auto recht = TRY(eingriff({wechsel.neu.id}));
@@ -286,6 +295,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
         // An earlier attempt may have arrived, and others have changed the series again since.
         if (nochmals) TRY(einzelne_nachtragen(*anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
         TRY(aufgeben());
+        if (nochmals) return std::unexpected(ueberholt);
       }
       return std::unexpected(getan.error());
     }
@@ -333,6 +343,7 @@ Result<void> Postfach::serien_beenden(const std::string& serie, std::string_view
     wechsel = TRY(frueherer_wechsel(store(), konto(), marke.substr(wechselnummer.size())));
     if (!wechsel || wechsel->fertig) continue;
     const auto anbieter = TRY(backend());
+    bool anders = false;  // than before the order, which may never have arrived
     if (!wechsel->gilt && wechsel->teilt) {
       if (wechsel->neu.id.empty()) {  // it may have been made all the same
         wechsel->neu.extensions.erase(termin_vorlage);
@@ -345,14 +356,19 @@ Result<void> Postfach::serien_beenden(const std::string& serie, std::string_view
       wechsel->gilt = !wechsel->neu.id.empty() && TRY(serie_klaeren(*anbieter, *wechsel));
     } else if (!wechsel->gilt) {
       const auto dort = TRY(vom_anbieter(anbieter->event_by_id(wechsel->bisher.id)));
-      wechsel->gilt = dort && wortlaut(*dort) != wortlaut(wechsel->bisher);
+      anders = dort && wortlaut(*dort) != wortlaut(wechsel->bisher);
+      wechsel->gilt = anders && steht_da(*wechsel, *dort);  // else whoever repeats it hears of the others
     }
-    if (!wechsel->gilt) {
+    if (!wechsel->gilt)
       TRY(eigene_gaeste(*anbieter, wechsel->bisher, wegfallende(*wechsel), true, store().jetzt()));
+    if (!wechsel->gilt && !anders) {
       TRY(versuch_beenden(store(), marke));
       continue;
     }
-    if (const auto vollendet = serie_vollenden(*anbieter, *wechsel); !vollendet) {
+    if (const auto vollendet =
+            wechsel->gilt ? serie_vollenden(*anbieter, *wechsel)
+                          : einzelne_nachtragen(*anbieter, *wechsel, wechsel->bisher.id, store().jetzt());
+        !vollendet) {
       if (vollendet.error().grund() != base::Grund::gestoert) return vollendet;
       gestoert = vollendet;  // the others can be done all the same
       continue;
