@@ -629,6 +629,41 @@ TYPED_TEST(Serien, AnOrderGivesWayToWhoeverHasChangedThemSince) {
   }
 }
 
+// Both have seen it on its day at nine. The second one moves all while the first one writes the single dates.
+TYPED_TEST(Serien, TwoDevicesThatMoveThemAtTheSameTimeLoseNothing) {
+  const char* schreibend = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH";
+  for (const bool behaelt : {false, true})
+    for (const int tage : {0, -1})
+      for (const int nach : {1, 2}) {
+        SCOPED_TRACE(testing::PrintToString(std::tuple(behaelt, tage, nach)));
+        this->site.keeps_single_dates = behaelt;
+        this->neue_serie(false);
+        Seriensoll& serie = this->alle.back();
+        const auto wo = [&](size_t welcher) { return this->termin(serie, serie.termine[welcher]); };
+        this->aendern([&](TerminEingabe& e) { e.endeMs += stunde; }, wo(11));
+        this->aendern([&](TerminEingabe& e) { e.titel = "Mit Eva", e.endeMs += stunde; }, wo(12));
+        this->aendern([&](TerminEingabe& e) { e.ort = "Saal", e.beginnMs -= stunde; }, wo(13));
+        OK(this->postfach().termin_entfernen(wo(14).id));
+        serie.termine[11].dauer = serie.termine[12].dauer = 2;
+        serie.termine[12].titel = "Mit Eva";
+        serie.termine[13].ort = "Saal";
+        serie.termine[13].stunde = 8;
+        serie.termine[13].dauer = 2;
+        serie.termine[14].abgesagt = true;
+        const CalendarEvent gesehen = wo(16);
+        this->anbieter.http.fault(
+            {.kind = server::Fault::Kind::delay, .match = schreibend, .skip = nach, .before = [&] {
+               OK(this->ziehen(serie.id, gesehen, 3 * stunde, 1));
+             }});
+        OK(this->ziehen(serie.id, gesehen, tage * tag + 2 * stunde));
+        this->anbieter.http.clear_faults();
+        serie.stunde = 12;
+        EXPECT_EQ(this->ist(), this->soll());
+        this->box.discard(serie.id);
+        this->alle.clear();
+      }
+}
+
 // While the new one is being made.
 TYPED_TEST(Serien, DontBeginAnewWhenSomebodyHasDeletedThem) {
   this->neue_serie(true);

@@ -74,62 +74,83 @@ std::vector<Einzeltermin> wegfallende(const Serienwechsel& wechsel) {
 }
 
 // The single dates of what has become of the series, or of the one that takes its place. Others may change
-// that meanwhile, so each round goes by what is there.
+// that meanwhile, so it goes by what is there until nothing is missing. Each date is written once for the
+// place that the series gives it: from then on it belongs to the series, whoever changes that next.
 Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel, const ItemId& serie,
                                  int64_t jetzt) {
   if (wechsel.einzelne.empty()) return {};
+  struct Geschrieben {
+    int64_t eigentlich, beginn, ende;
+  };
+  std::map<int64_t, Geschrieben> geschriebene;  // by the days on which the former series has them
+  const auto lesen = [&] { return vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie); })); };
+  auto da = TRY(lesen());
   // One may have to wait until another has left the day to which it goes. What the provider refuses to the
   // end stays on the day of the rule, at its own hour.
-  constexpr int runden = 4;
-  for (int runde = 1; runde <= runden; ++runde) {
+  bool verlegbar = true;
+  while (da) {
     Result<void> gestoert;
-    const auto da = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie); })));
-    if (!da) return {};
-    const CalendarEvent& danach = *da;
+    const CalendarEvent danach = *da;
     const auto soll = an_ihren_tagen(wechsel, danach);
     std::set<int64_t> tage;
     for (const auto& [tag, _] : soll) tage.insert(tag);
-    bool fehlte = false;
-    for (const Einzeltermin& dort :
+    bool getan = false, verweigert = false;
+    for (Einzeltermin& dort :
          TRY(vom_anbieter(mit_geduld([&] { return anbieter.einzelne(danach, tage); })))) {
       const auto platz = soll.find(dort.tag);
       if (platz == soll.end() || !dort.termin) continue;
       Einzeltermin einzeln = *platz->second;
+      const auto schon = geschriebene.find(einzeln.tag);
+      if (schon != geschriebene.end() && schon->second.eigentlich == dort.eigentlich) continue;
       // Nobody is invited to a series that may yet go again.
       if (einzeln.termin && wechsel.teilt && !wechsel.gilt)
         einzeln.termin->teilnehmer = wechsel.bisher.teilnehmer;
-      tamrek_core::Result<void> getan;
+      Geschrieben dann{dort.eigentlich, 0, 0};
+      tamrek_core::Result<void> ergebnis;
       if (!einzeln.termin) {
         if (ist_ausnahme(*dort.termin)) continue;  // somebody has made something of it since
-        getan = mit_geduld([&] { return anbieter.event_delete(dort.termin->id, true); });
+        ergebnis = mit_geduld([&] { return anbieter.event_delete(dort.termin->id, true); });
       } else {
-        CalendarEvent wie = angeglichen(wechsel.bisher, einzeln, danach, dort, runde < runden);
-        if (wechsel.gezogen == einzeln.tag && runde < runden) {
+        const CalendarEvent vorher = *dort.termin;
+        // It was this very order that has put it there, while others moved the series.
+        if (schon != geschriebene.end() && schon->second.beginn == vorher.beginn_ms &&
+            schon->second.ende == vorher.ende_ms) {
+          dort.termin->beginn_ms = einzeln.termin->beginn_ms;
+          dort.termin->ende_ms = einzeln.termin->ende_ms;
+        }
+        CalendarEvent wie = angeglichen(wechsel.bisher, einzeln, danach, dort, verlegbar);
+        if (wechsel.gezogen == einzeln.tag && verlegbar && danach.beginn_ms == wechsel.neu.beginn_ms) {
           wie.beginn_ms = wechsel.dorthin.beginnMs;
           wie.ende_ms = wechsel.dorthin.endeMs;
         }
         // A meeting that is over follows no more as long as it has what was its own: some providers tell the
         // guests of whatever is written.
         const bool vorbei = wie.ende_ms < jetzt && !danach.teilnehmer.empty();
-        if (wie == *dort.termin || (vorbei && ist_ausnahme(*dort.termin))) continue;
+        if (wie == vorher || (vorbei && ist_ausnahme(vorher))) continue;
         // The others hear of the series. Who is invited to this date alone hears of nothing else, nor does
         // who was left out of it.
         const bool still =
             std::ranges::all_of(wie.teilnehmer,
                                 [&](const Address& gast) { return eingeladen(wechsel.bisher, gast); }) &&
-            std::ranges::all_of(dort.termin->teilnehmer,
+            std::ranges::all_of(vorher.teilnehmer,
                                 [&](const Address& gast) { return eingeladen(wie, gast); });
-        if (const auto ergebnis = mit_geduld([&] { return anbieter.event_save(wie, *dort.termin, still); });
-            !ergebnis)
-          getan = std::unexpected(ergebnis.error());
+        dann.beginn = wie.beginn_ms;
+        dann.ende = wie.ende_ms;
+        if (const auto gesichert = mit_geduld([&] { return anbieter.event_save(wie, vorher, still); });
+            !gesichert)
+          ergebnis = std::unexpected(gesichert.error());
       }
-      if (!getan && getan.error().unbeantwortet()) return vom_anbieter(getan);
-      if (!getan && getan.error().retry()) gestoert = vom_anbieter(getan);
-      fehlte = true;
+      if (!ergebnis && ergebnis.error().unbeantwortet()) return vom_anbieter(ergebnis);
+      if (!ergebnis && ergebnis.error().retry()) gestoert = vom_anbieter(ergebnis);
+      if (ergebnis) geschriebene.insert_or_assign(einzeln.tag, dann);
+      (ergebnis ? getan : verweigert) = true;
     }
     // A server's own trouble says nothing about the date, which is written later.
     if (!gestoert) return gestoert;
-    if (!fehlte) break;
+    da = TRY(lesen());
+    if (getan || !da || da->fassung != danach.fassung) continue;  // others may have moved it under this look
+    if (!verweigert || !verlegbar) break;
+    verlegbar = false;
   }
   return {};
 }

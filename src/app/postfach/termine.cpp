@@ -328,7 +328,7 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
   const auto bestellen = [&](const std::string& genannte) -> Result<std::string> {
     const auto anbieter = TRY(backend());
     // The series to which the date belongs by now.
-    const auto gezogen = eingabe.termin ? TRY(termin_holen(*eingabe.termin)) : std::nullopt;
+    auto gezogen = eingabe.termin ? TRY(termin_holen(*eingabe.termin)) : std::nullopt;
     const std::string id = gezogen ? gezogen->serienMaster.value_or(genannte) : genannte;
     const auto allein = zugang_.absprache->ordner(id);
     const std::string auftrag = base::to_json(eingabe);
@@ -339,6 +339,7 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
     if (frueher && frueher->auftrag == auftrag) return id;
 
     const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id)));
+    if (gezogen) gezogen = TRY(termin_holen(*eingabe.termin));  // as it is in this version of the series
     // Another device may have let it begin anew before the date that the user saw.
     const int64_t gesehen =
         erster_tag({.beginn_ms = eingabe.von.beginnMs, .ganztaegig = eingabe.von.ganztaegig});
