@@ -3,7 +3,8 @@
 import { Extension } from "@tiptap/react";
 import { angabenIn } from "../../grund/gestalt";
 
-const GEHALTENE = /^(?:text-align|text-indent|margin-left|margin-right|list-style-type|direction)$/;
+const GEHALTENE =
+  /^(?:text-align|text-indent|margin-left|margin-right|list-style|list-style-type|direction)$/;
 
 /** The part of a style that the editor keeps with its paragraphs. */
 export function absatzform(e: Element): string | null {

@@ -6,6 +6,7 @@ import type { Editor } from "@tiptap/react";
 import { liesFremdes } from "../../grund/fremd";
 import { istBlock } from "../../grund/gestalt";
 import { bereinigen } from "../../grund/reinigen";
+import { bewahrt } from "./fortsetzen";
 
 /** So many characters an editor lays out in a moment, and as much as so many an element takes. */
 const STUECK = 60_000;
@@ -55,11 +56,11 @@ function trenneAb(stelle: ChildNode, wurzel: Element): string {
 export function schneide(html: string, stueck = STUECK): { anfang: string; rest: string } {
   const body = html.length > stueck ? liesFremdes(html).body : null;
   const stelle = body && schnittstelle(body, stueck);
-  if (!stelle) return { anfang: bereinigen(html), rest: "" };
+  if (!stelle) return { anfang: bewahrt(bereinigen(html)), rest: "" };
   // The editor makes a paragraph of what stands before it.
   if (stelle.previousSibling!.nodeName === "BR") stelle.previousSibling!.remove();
   const rest = trenneAb(stelle, body);
-  return { anfang: bereinigen(body.innerHTML), rest };
+  return { anfang: bewahrt(bereinigen(body.innerHTML)), rest };
 }
 
 const UMBRUCH = /^[ \t]*\n[ \t\n]*$/;
