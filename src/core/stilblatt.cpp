@@ -97,6 +97,8 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
       ist(unsichtbar, wert == "hidden" || wert == "collapse");
     else if (name == "font-size")
       ist(winzig, ist_null(wert));
+    else if (name == "font")  // names a size, too
+      ist(winzig, wert.starts_with("0/") || wert.starts_with("0 "));
     else if (name == "opacity")
       ist(durchsichtig, ist_null(wert));
     else if (name == "height")

@@ -99,7 +99,10 @@ void Textformen::anfang(const std::string& name, const std::vector<HtmlStuecke::
   if (eines_von(name, {"s", "strike", "del"})) neu.form.gestrichen = true;
   if (name == "sup") neu.form.hochgestellt = true;
   for (const HtmlStuecke::Attribut& attribut : attribute)
-    if (base::equal_ignoring_ascii_case(attribut.name, "hidden")) neu.form.weg = true;
+    if (base::equal_ignoring_ascii_case(attribut.name, "hidden"))
+      neu.form.weg = true;
+    else if (name == "font" && base::equal_ignoring_ascii_case(attribut.name, "size"))
+      neu.form.winzig = false;
   const Stil stil = stilblaetter_.stil(name, attribute);
   stil_anwenden(stil, name, neu.form);
   neu.abstand = neu.nebeneinander              ? Abstand::luecke

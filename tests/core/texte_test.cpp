@@ -124,6 +124,7 @@ TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
       {"<div style=\"display:none!important\">Vorschau</div>Hallo<span hidden>!</span>", "Hallo"},
       {"<div style='max-height:0px;overflow:hidden'>A<div>B</div></div><b style='opacity:0'>C</b>D", "D"},
       {"<td style='font-size:0px'>A<div style='font-size:13px'>B</div><table><td>C</table>", "B\nC"},
+      {"<td style='font-size:0'>A<b style='font:bold 14px/20px Arial'>B</b><font size=3>C</font>", "BC"},
       {"<div style='visibility:hidden'>A<i style='visibility:visible'>B</i></div>", "B"},
       {"<div style='font-size:10px;max-height:0'>A</div>", "A"},
       {"<b style='opacity:0;animation:da 1s forwards'>A</b><p "
