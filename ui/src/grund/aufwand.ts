@@ -17,12 +17,15 @@ function sindTeuer(stile: string, elemente: number): boolean {
   return regeln * elemente > VERGLEICHE;
 }
 
-/** The browser takes the square of its length to read a selector, and rules in each other multiply theirs. */
+/** The browser takes the square of its length to read a selector. */
 const LAENGSTE_WAHL = 2000;
-const REGELTIEFE = 5;
+/** Rules in each other multiply their work, once for each time that they name the one around them. Groups don't. */
+const schwere = (wahl: string) => (/^\s*@/.test(wahl) ? 1 : 4);
+const REGELTIEFE = 15;
+const VIELFACH = /&[^,]*&[^,]*&/;
 
 /** Each condition in another one multiplies the work of reading it. */
-const VERSCHACHTELT = /\([^()]*\([^()]*\(/;
+export const VERSCHACHTELT = /\([^()]*\([^()]*\(/;
 
 /** Layers, and what holds where the browser can do something, become plain groups of rules, which cost no more. */
 export const schlichteGruppen = (css: string): string =>
@@ -64,6 +67,7 @@ const klartext = (stil: string) =>
 interface Regel {
   wahl: string;
   angaben: string;
+  /** How much is around what it says. */
   tiefe: number;
 }
 
@@ -71,13 +75,14 @@ interface Regel {
 function regelnIn(stile: string): Regel[] {
   const regeln: Regel[] = [];
   const offen: string[] = [];
+  let tiefe = 0;
   for (const stueck of `${klartext(stile)}}`.split(/(?<=[{}])/)) {
     const text = stueck.slice(0, -1);
     const beginnt = stueck.endsWith("{");
     const ende = beginnt ? text.lastIndexOf(";") + 1 : text.length;
-    if (offen.length) regeln.push({ wahl: offen.at(-1)!, angaben: text.slice(0, ende), tiefe: offen.length });
-    if (beginnt) offen.push(text.slice(ende));
-    else offen.pop();
+    if (offen.length) regeln.push({ wahl: offen.at(-1)!, angaben: text.slice(0, ende), tiefe });
+    if (beginnt) tiefe += schwere(offen[offen.push(text.slice(ende)) - 1]!);
+    else if (offen.length) tiefe -= schwere(offen.pop()!);
   }
   return regeln;
 }
@@ -163,7 +168,7 @@ export function entlaste(dok: Document): void {
     (stil && sindTeuer(stil, dok.querySelectorAll("*").length)) ||
     regeln.some(({ wahl, tiefe }) => {
       const istLang = wahl.length > LAENGSTE_WAHL && wahl.split(",").some((w) => w.length > LAENGSTE_WAHL);
-      return istLang || tiefe > REGELTIEFE || VERSCHACHTELT.test(wahl);
+      return istLang || tiefe > REGELTIEFE || VERSCHACHTELT.test(wahl) || VIELFACH.test(wahl);
     });
   if (teuer) for (const s of stile) s.remove();
   const geltende = teuer ? [] : regeln;

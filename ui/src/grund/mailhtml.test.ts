@@ -171,6 +171,8 @@ describe("received HTML in its frame", () => {
     expect(mitRegeln(1, `${"a b ".repeat(5000)}{ color: red }`)).not.toContain("a b");
     expect(mitRegeln(1, "a:not(:nth-child(2n)) { color: red }")).toContain("2n");
     expect(mitRegeln(1, ":is(* :is(* :is(* .a))) { color: red }")).not.toContain(":is");
+    expect(mitRegeln(1, "p { &.a, &.b, &.c { color: red } }")).toContain("&.c");
+    expect(mitRegeln(1, "p { &&& { color: red } }")).not.toContain("&");
     const zaehler = mitRegeln(
       1,
       "@media all{a{color:red}} @counter-style a { system: symbolic } b { color: red }",

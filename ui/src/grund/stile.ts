@@ -1,7 +1,7 @@
 // Moves the rules of a document's style elements to the elements they mean. Quoted mail and
 // pasted text lose their style elements, and with them, without this, much of their form.
 
-import { schlichteGruppen } from "./aufwand";
+import { schlichteGruppen, VERSCHACHTELT } from "./aufwand";
 import { schreibeErzeugtes } from "./erzeugtes";
 import { liesFremdes } from "./fremd";
 
@@ -47,7 +47,9 @@ function* geltende(alle: Iterable<CSSRule>, um = ""): Generator<Regel> {
       if (matchMedia(aufWeiss(r.media.mediaText)).matches) yield* geltende(r.cssRules, um);
     } else if (r instanceof CSSStyleRule) {
       if (r.selectorText.length * um.length > LAENGSTE_WAHL) continue;
-      const wahl = um ? r.selectorText.replaceAll("&", () => `:is(${um})`) : r.selectorText;
+      const aussen = um.includes(",") ? `:is(${um})` : um;
+      const wahl = um ? r.selectorText.replaceAll("&", () => aussen) : r.selectorText;
+      if (VERSCHACHTELT.test(wahl)) continue;
       yield { wahl, text: wortlaut(r.style) };
       yield* geltende(r.cssRules ?? [], wahl);
     } else if (um && "style" in r) yield { wahl: um, text: wortlaut(r.style as CSSStyleDeclaration) };
