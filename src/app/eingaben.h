@@ -104,8 +104,9 @@ struct AufgabeEingabe {
   std::optional<std::string> quelle;  // the message it was made from; none keeps the stored one
   std::optional<std::string> ordner;  // none keeps the stored one
   std::optional<Aufgabenblick> vorher;
-  std::optional<std::string> formular;  // as in TerminEingabe
-  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner, vorher, formular)
+  std::optional<std::string> formular;     // as in TerminEingabe
+  std::optional<std::string> quelleKonto;  // where that message lies; none: in the task's mailbox
+  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner, vorher, formular, quelleKonto)
 };
 
 struct NotizEingabe {

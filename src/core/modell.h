@@ -200,6 +200,7 @@ struct Task {
   CollectionId collection;
   Extensions extensions;
   Wiederkennung wiederkennung;
+  AccountId source_account = {};  // where that message lies; "" in the task's own mailbox
   FIELDS(id, account, title, due_at, completed, source_message, collection, extensions)
   bool operator==(const Task&) const = default;
 };

@@ -228,6 +228,7 @@ Result<Task> GraphBackend::task_save(const Task& task, const Task& vorher, const
     TRY(zugang_.schreiben("PATCH", pfad, json));
   }
   neu.source_message = task.source_message;
+  neu.source_account = task.source_account;
   return neu;
 }
 

@@ -9,23 +9,28 @@ namespace tamrek_store {
 using tamrek_core::Task;
 
 #define AUFGABENFELDER "ordner, titel, faellig_ms, erledigt, extensions"
-#define AUFGABENZEILE \
-  "SELECT account, id, wiederkennung, NULLIF(quelle_nachricht, ''), " AUFGABENFELDER " FROM aufgaben "
+#define AUFGABENZEILE                                                 \
+  "SELECT account, id, wiederkennung, NULLIF(quelle_nachricht, ''), " \
+  "coalesce(NULLIF(quelle_konto, account), ''), " AUFGABENFELDER " FROM aufgaben "
 
 void read_row(Row& row, Task& task) {
-  row.read(task.account, task.id, task.wiederkennung, task.source_message, task.collection, task.title,
-           task.due_at, task.completed, json(task.extensions));
+  row.read(task.account, task.id, task.wiederkennung, task.source_message, task.source_account,
+           task.collection, task.title, task.due_at, task.completed, json(task.extensions));
 }
 
 Result<void> aufgabe_merken(Store& store, const Task& task) {
   if (task.id.empty()) return std::unexpected(StoreError::datensatz("Aufgabe ohne Kennung"));
   // Providers do not know the source message, so a task that comes from the sync must not lose it.
-  return store.db().run(
-      Sql::aus<[] {
-        return eintrag_merken("aufgaben", AUFGABENFELDER, "wiederkennung, quelle_nachricht");
-      }>(),
-      task.account, task.id, task.wiederkennung, task.source_message.value_or(""), task.collection,
-      task.title, task.due_at, task.completed, TRY(json_spalte("Erweiterungen", task.extensions)));
+  return store.db().run(Sql::aus<[] {
+                          return eintrag_merken("aufgaben", AUFGABENFELDER,
+                                                "wiederkennung, quelle_nachricht, quelle_konto");
+                        }>(),
+                        task.account, task.id, task.wiederkennung, task.source_message.value_or(""),
+                        !task.source_message          ? ""
+                        : task.source_account.empty() ? task.account
+                                                      : task.source_account,
+                        task.collection, task.title, task.due_at, task.completed,
+                        TRY(json_spalte("Erweiterungen", task.extensions)));
 }
 
 Result<std::optional<Task>> aufgabe_lesen(Store& store, std::string_view account, std::string_view id) {
@@ -53,9 +58,9 @@ Result<std::vector<Task>> offene_aufgaben(Store& store, std::string_view account
 
 Result<std::vector<Task>> aufgaben_der_nachricht(Store& store, std::string_view account,
                                                  std::string_view id) {
-  return store.db().all<Task>(AUFGABENZEILE
-                              "WHERE account = ?1 AND quelle_nachricht = ?2 AND ?2 <> '' "
-                              "ORDER BY erledigt, faellig_ms IS NULL, faellig_ms, id",
+  return store.db().all<Task>(AUFGABENZEILE "WHERE " AUS_NACHRICHT
+                                            " AND ?2 <> '' "
+                                            "ORDER BY erledigt, faellig_ms IS NULL, faellig_ms, id",
                               account, id);
 }
 

@@ -13,6 +13,7 @@ Result<void> aufgabe_ablegen(Store& store, std::string_view account, std::string
                              std::string_view ordner);
 Result<std::vector<tamrek_core::Task>> aufgaben_lesen(Store& store, std::string_view account, uint32_t n);
 Result<std::vector<tamrek_core::Task>> offene_aufgaben(Store& store, std::string_view account, uint32_t n);
+// Those made of this message, whichever mailbox they are in.
 Result<std::vector<tamrek_core::Task>> aufgaben_der_nachricht(Store& store, std::string_view account,
                                                               std::string_view id);
 // Whether this list, or the one that the task lies in, is shared.

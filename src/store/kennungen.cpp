@@ -155,7 +155,7 @@ Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account,
          {Sql("UPDATE messages SET thread = ?3 WHERE account = ?1 AND id = ?3 AND thread = ?2"),
           Sql("UPDATE outbox SET nachricht = ?3 WHERE account = ?1 AND nachricht = ?2 AND done_at IS NULL"),
           Sql("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2"),
-          Sql("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2")})
+          Sql("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE " AUS_NACHRICHT)})
       TRY(db.run(sql, account, id, neue));
     return neuere_fassung ? weiterleiten(store, art, account, neue, *neuere_fassung) : Result<void>();
   });

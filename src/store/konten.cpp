@@ -223,6 +223,7 @@ constexpr Sql umbenennungen[] = {
     UMBENENNEN("notizordner"),
     UMBENENNEN("termine"),
     UMBENENNEN("aufgaben"),
+    "UPDATE aufgaben SET quelle_konto = ?2 WHERE quelle_konto = ?1",
     UMBENENNEN("notizen"),
     UMBENENNEN("versuche"),
     UMBENENNEN("assist_ergebnis"),

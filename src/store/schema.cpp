@@ -52,7 +52,11 @@ constexpr const char* schritte[] = {
     R"(ALTER TABLE kontaktordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0;
        ALTER TABLE aufgabenordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0;
        ALTER TABLE notizordner ADD COLUMN geteilt INTEGER NOT NULL DEFAULT 0)",
-    "CREATE INDEX messages_termin ON messages (account, anlass_start) WHERE anlass_art = 'termin'"};
+    "CREATE INDEX messages_termin ON messages (account, anlass_start) WHERE anlass_art = 'termin'",
+    // A task may come from a message in another mailbox.
+    R"(ALTER TABLE aufgaben ADD COLUMN quelle_konto TEXT NOT NULL DEFAULT '';
+       DROP INDEX aufgaben_quelle;
+       CREATE INDEX aufgaben_quelle ON aufgaben (quelle_nachricht))"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

@@ -14,6 +14,10 @@ namespace tamrek_store {
 #define SERIENTERMIN \
   "coalesce(extensions ->> '$.\"graph.serientermin\"', extensions ->> '$.\"ews.serientermin\"')"
 
+// The tasks that were made of message ?2 in mailbox ?1. Former versions named none when it was the task's
+// own.
+#define AUS_NACHRICHT "quelle_nachricht = ?2 AND iif(quelle_konto = '', account, quelle_konto) = ?1"
+
 // Stores an appointment, contact, task or note, and writes nothing when all of it stands there already. Takes
 // account, id, and a value for each column as they are named here.
 inline std::string eintrag_merken(std::string_view tabelle, std::string_view felder,

@@ -35,22 +35,32 @@ test("what he makes for himself beside a shared mailbox stays his own", async ()
   assert.equal(await da(vertrieb), false);
 });
 
-test("what he makes of a mail in a shared mailbox is his own, too, and the task is made once", async () => {
+test("what he makes of a mail in a shared mailbox is his own, too, and each mail has one task", async () => {
   const anzahl = async (konto) => (await p.rufe("aufgaben", { nurOffene: true, konto })).length;
   const davor = [await anzahl(eigenes), await anzahl(vertrieb)];
   await seite.ansicht("E-Mail");
-  const waehle = async (was) => {
-    await seite.locator(".qd-zeile:not(.qd-ueberschrift)").first().click({ button: "right" });
+  const waehle = async (was, wer) => {
+    await seite.locator(".qd-zeile", { hasText: wer }).click({ button: "right" });
     await seite.getByRole("menuitem", { name: was }).click();
   };
-  await waehle("Aufgabe daraus machen");
-  await seite.getByText("Aufgabe angelegt.").waitFor();
-  await waehle("Aufgabe daraus machen");
+  for (const [i, name] of ["Eva Lang", "Frank Roth"].entries()) {
+    const from = `${name.split(" ")[0].toLowerCase()}@fremd.example`;
+    await p.steuere("deliver", { to: vertrieb, from, name, subject: "Rückruf bitte", text: "Danke." });
+    await waehle("Aufgabe daraus machen", name);
+    await bis(async () => (await anzahl(eigenes)) === davor[0] + i + 1, `a task for ${name}`);
+  }
+  await waehle("Aufgabe daraus machen", "Frank Roth");
   await seite.getByText("Diese Aufgabe gibt es schon.").waitFor();
-  assert.deepEqual([await anzahl(eigenes), await anzahl(vertrieb)], [davor[0] + 1, davor[1]]);
-  await waehle("Termin daraus machen");
+  assert.deepEqual([await anzahl(eigenes), await anzahl(vertrieb)], [davor[0] + 2, davor[1]]);
+  await waehle("Termin daraus machen", "Frank Roth");
   await seite.getByRole("dialog", { name: "Neuer Termin" }).getByLabel("Kalender").hatWert(eigenes);
   await seite.keyboard.press("Escape");
+
+  await seite.locator(".qd-zeile", { hasText: "Frank Roth" }).click();
+  await seite.locator(".qd-aufgaben-dazu [title='Aufgabe zeigen']").click();
+  const mail = await p.neuesFenster(() => seite.getByRole("button", { name: "Nachricht öffnen" }).click());
+  await mail.getByText("frank@fremd.example").waitFor();
+  await seite.ansicht("E-Mail");
 });
 
 test("a contact from a shared mailbox comes into his own address book", async () => {

@@ -146,6 +146,22 @@ TEST_F(GanzerAssistent, LooksAtNewMailOnlyWhenItIsSwitchedOn) {
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 2; }));
 }
 
+// The model names the mailbox of the news, as it is told to.
+TEST_F(GanzerAssistent, MakesTheUsersOwnTaskOfNewsInASharedMailbox) {
+  server::Mailbox& team = site.add_mailbox("team@firma.example", "Team");
+  site.grant(anna, team.address);
+  rufen("geteiltes_postfach", {{"adresse", team.address}});
+  fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
+  fragen("ja");
+  rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
+  rufen("sync_now");
+  team.deliver("bernd@kunde.example", "Rechnung 5", "Bitte begleichen.");
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return box.count("tasks") == 1; }));
+  EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["quelleKonto"], Json(team.address));
+  EXPECT_EQ(team.count("tasks"), 0u);
+}
+
 TEST_F(GanzerAssistent, ShowsAnAnswerWhileItGrowsAndStopsAtOnce) {
   langsam(300ms, [&] { rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}}); });
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["entstehend"]["text"].text_or().starts_with("Gern"); }));

@@ -2,6 +2,7 @@
 #include "store/ablage.h"
 #include "store/assistent.h"
 #include "store/aufgaben.h"
+#include "store/datenbank.h"
 #include "store/einbettung.h"
 #include "store/entwuerfe.h"
 #include "store/kennungen.h"
@@ -233,6 +234,8 @@ TEST_F(Eintraege, TasksKeepTheirSourceMessage) {
   task.source_message = std::nullopt;  // as the sync delivers it
   task.title = "Geändert";
   ok(aufgabe_merken(store, task));
+  // As former versions have stored it.
+  ok(store.db().run("UPDATE aufgaben SET quelle_konto = ''"));
   EXPECT_THAT(ids(ok(aufgaben_der_nachricht(store, "konto", "m1"))), ElementsAre("t1"));
   ok(aufgabe_merken(store, {"t2", "konto", "ohne Datum", std::nullopt, false, std::nullopt, "", {}}));
   ok(aufgabe_merken(store, {"t3", "konto", "erledigt", 1, true, std::nullopt, "", {}}));
@@ -247,6 +250,18 @@ TEST_F(Eintraege, TasksKeepTheirSourceMessage) {
   EXPECT_EQ(bestand.aufgaben_ueberfaellig, 1u);
   EXPECT_TRUE(ok(austragen(store, tamrek_store::Eintragsart::aufgabe, "konto", "t2")));
   EXPECT_FALSE(ok(austragen(store, tamrek_store::Eintragsart::aufgabe, "konto", "t2")));
+}
+
+TEST_F(Eintraege, ATaskFollowsItsMessageInAnotherMailbox) {
+  Task task{.id = "t", .account = "konto", .title = "Anrufen", .source_message = "m1"};
+  task.source_account = "team";
+  ok(aufgabe_merken(store, task));
+  EXPECT_THAT(ok(aufgaben_der_nachricht(store, "konto", "m1")), IsEmpty());
+  ok(ensure_account(store, "team", ""));
+  ok(umbenennen(store, tamrek_store::Eintragsart::mail, "team", "m1", "m2"));
+  ok(konto_umbenennen(store, "team", "vertrieb"));
+  EXPECT_THAT(ids(ok(aufgaben_der_nachricht(store, "vertrieb", "m2"))), ElementsAre("t"));
+  EXPECT_EQ(ok(aufgabe_lesen(store, "konto", "t"))->source_account, "vertrieb");
 }
 
 // Everybody who names it as it was called before finds it, also after another start.

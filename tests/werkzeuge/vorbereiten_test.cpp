@@ -1,10 +1,13 @@
 // What a call is about: found the same way for every tool, shown in words, and compared before it happens.
 #include "app/abgleich.h"
+#include "app/dto/ablage.h"
 #include "app/leser.h"
+#include "app/leser/ablage.h"
 #include "core/zeitzone.h"
 #include "store/aufgaben.h"
 #include "store/kennungen.h"
 #include "store/kontakte.h"
+#include "store/konten.h"
 #include "store/notizen.h"
 #include "store/termine.h"
 #include "werkzeuge/pruefstand.h"
@@ -486,6 +489,32 @@ TEST_F(Werkzeuge, ChangeTheFieldsThatAreMeant) {
     EXPECT_EQ(ausgang.has_value(), *wird != '\0') << aufruf << gehoert;
     rufen("aufgaben.entfernen", {{"kennung", kennung}});
   }
+}
+
+// Others read the mail, too. What the user wants of it is his own, and leads back to the very mail.
+TEST_F(Werkzeuge, WhatComesOfAMailInASharedMailboxIsTheUsersOwn) {
+  server::Mailbox& team = site.add_mailbox("team@firma.example", "Team");
+  OK(api.geteilt_anbinden(team.address, anbieter.backend(team.address)));
+  OK(set_konto_wert(api.store(), team.address, "eas_haupt", postfach::anna));
+  OK(set_konto_wert(api.store(), team.address, "protokoll", "ews-geteilt"));
+  for (const char* wer : {"eva@kunde.example", "frank@kunde.example"})
+    team.deliver(wer, "Rückruf bitte", "Danke.");
+  abgleichen();
+  const Json mails = rufen("mail.liste", {{"konto", team.address}})["nachrichten"];
+  ASSERT_EQ(mails.size(), 2u);
+  for (const Json& genannt : {Json(), Json(postfach::anna)})
+    for (size_t i = 0; i < 2; ++i) {
+      const Json quelle = mails.at(i)["kennung"];
+      rufen("aufgaben.speichern", {{"titel", "Zurückrufen"}, {"quelle", quelle}, {"konto", genannt}});
+      const auto dazu = OK(tamrek_app::aufgaben_zu_nachricht(api.store(), team.address, quelle.text_or()));
+      ASSERT_EQ(dazu.size(), 1u);
+      EXPECT_EQ(dazu.at(0).konto, postfach::anna);
+      EXPECT_EQ(dazu.at(0).quelleKonto, team.address);
+    }
+  rufen("notizen.speichern", {{"titel", "Eva"}, {"text", "Ruft an."}, {"quelle", mails.at(0)["kennung"]}});
+  EXPECT_THAT(rufen("notizen.suchen", {{"konto", postfach::anna}}).write(), HasSubstr("Quelle: „Rückruf"));
+  EXPECT_EQ(box.count("tasks"), 2u);
+  EXPECT_EQ(team.count("tasks") + team.count("notes"), 0u);
 }
 
 // By hand, in the chat, in a night's work: it is one task.

@@ -49,7 +49,9 @@ struct AufgabeDto {
   std::optional<std::string> quelle;  // the message it was made from
   std::string ordner;
   bool nurHier = false;  // unknown to the provider
-  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner, nurHier)
+  std::string konto;
+  std::string quelleKonto;  // where that message lies
+  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner, nurHier, konto, quelleKonto)
 };
 
 struct NotizDto {

@@ -63,6 +63,7 @@ KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen
 
 AufgabeDto aufgabe_dto(tamrek_core::Task aufgabe) {
   const bool nur_hier = ist_eigene_kennung("a", aufgabe.id);
+  std::string woher = aufgabe.source_account.empty() ? aufgabe.account : std::move(aufgabe.source_account);
   return {
       .id = std::move(aufgabe.id),
       .titel = std::move(aufgabe.title),
@@ -71,6 +72,8 @@ AufgabeDto aufgabe_dto(tamrek_core::Task aufgabe) {
       .quelle = std::move(aufgabe.source_message),
       .ordner = std::move(aufgabe.collection),
       .nurHier = nur_hier,
+      .konto = std::move(aufgabe.account),
+      .quelleKonto = std::move(woher),
   };
 }
 

@@ -1,3 +1,4 @@
+#include "app/konto.h"
 #include "app/postfach/eintrag.h"
 #include "core/zusammenfuehren.h"
 
@@ -19,7 +20,10 @@ Result<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe) {
     aufgabe.title = titel;
     aufgabe.due_at = eingabe.faelligMs;
     aufgabe.completed = eingabe.erledigt;
-    if (eingabe.quelle) aufgabe.source_message = TRY(heutige_kennung(store(), konto(), *eingabe.quelle));
+    if (eingabe.quelle) {
+      aufgabe.source_account = TRY(heutiges_konto(store(), eingabe.quelleKonto.value_or(konto())));
+      aufgabe.source_message = TRY(heutige_kennung(store(), aufgabe.source_account, *eingabe.quelle));
+    }
     return sichern(TRY(anbieter_fuer<Task>(*this, id)), aufgabe, vorher, eingabe.formular, ordner);
   });
 }

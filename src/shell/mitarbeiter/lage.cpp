@@ -14,6 +14,7 @@
 #include "core/modell.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/eintrag.h"
+#include "shell/werkzeuge/vorbereiten.h"
 #include "shell/werkzeuge/zeiten.h"
 #include "store/aufgaben.h"
 #include "store/kennungen.h"
@@ -85,7 +86,8 @@ Result<bool> in_geteilter_liste(Leser& leser, const Werkzeug& werkzeug, const st
   return werkzeug.ziel == Ziel::aufgabe && TRY(ist_geteilte_liste(leser.store(), konto, ordner, kennung));
 }
 
-Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& konto, const Json& argumente) {
+Result<bool> nennt_quelle(const Gang& gang, Leser& leser, const Json& argumente) {
+  const std::string konto = werkzeuge::konto_der_quelle(argumente);
   for (const char* feld : {"quelle", "antwortAuf", "weiterleitungVon"}) {
     const std::string quelle = argumente[feld].text_or();
     if (quelle.empty()) continue;
@@ -151,7 +153,7 @@ Result<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const J
   lage.geteilt = TRY(gelesen(werkzeuge::ist_geteilt(leser, konto))) ||
                  TRY(in_geteilter_liste(leser, werkzeug, konto, argumente));
   lage.eigene_mail = werkzeug.ordnet_mail && TRY(ist_eigene_mail(gang, leser, genannter(argumente)));
-  lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
+  lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, argumente));
   lage.beigabe = !gang.im_chat() && werkzeug.name == "mail.entwurf" &&
                  TRY(mit_fremder_beigabe(leser, konto, werkzeuge::Argumente(argumente)));
   lage.fraglich = argumente.find(werkzeuge::fremde_worte) || argumente.find(werkzeuge::vorbei) ||

@@ -5,6 +5,7 @@
 #include "app/ausgenommen.h"
 #include "app/leser.h"
 #include "base/unicode.h"
+#include "shell/werkzeuge/vorbereiten.h"
 #include "store/kennungen.h"
 #include "store/nachrichten_lesen.h"
 
@@ -90,10 +91,12 @@ tamrek::Result<void> bezug_erlaubt(const Gang& gang, const werkzeuge::Werkzeug& 
   const Sieb sieb(leser->store(), alle, gang.im_chat());
   const std::string konto = argumente["konto"].text_or();
   if (alle.postfach(konto) && werkzeug.liest()) return std::unexpected(tamrek_app::ki_ausgeschaltet(konto));
-  for (const std::string_view jeder : bezuege)
-    if (const std::string kennung = argumente[jeder].text_or();
-        !base::blank(kennung) && !sieb.laesst_durch(konto, kennung))
-      return std::unexpected(alle.postfach(konto) ? tamrek_app::ki_ausgeschaltet(konto) : gesperrt);
+  for (const std::string_view jeder : bezuege) {
+    const std::string kennung = argumente[jeder].text_or(),
+                      seines = jeder == "quelle" ? werkzeuge::konto_der_quelle(argumente) : konto;
+    if (!base::blank(kennung) && !sieb.laesst_durch(seines, kennung))
+      return std::unexpected(alle.postfach(seines) ? tamrek_app::ki_ausgeschaltet(seines) : gesperrt);
+  }
   const Json& anhaenge = argumente["anhaenge"];
   for (size_t i = 0; anhaenge.is_list() && i < anhaenge.size(); ++i)
     if (const std::string ihres = anhaenge.at(i)["konto"].text_or(konto); alle.postfach(ihres))

@@ -12,6 +12,7 @@
 #include "core/zeit.h"
 #include "shell/werkzeuge/gang.h"
 #include "shell/werkzeuge/katalog.h"
+#include "shell/werkzeuge/vorbereiten.h"
 #include "shell/werkzeuge/zeiten.h"
 #include "store/aufgaben.h"
 #include "store/kontakte.h"
@@ -62,14 +63,14 @@ struct Quelle {
   string titel;
   bool mail = false;
 };
-Result<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
-  const auto mail = message_row(postfach.store(), postfach.konto(), kennung);
+Result<Quelle> quelle_lesen(Postfach& postfach, const Argumente& argumente) {
+  const string kennung = argumente.text("quelle"), konto = konto_der_quelle(argumente.alle());
+  const auto mail = message_row(postfach.store(), konto, kennung);
   if (!mail) return std::unexpected(mail.error().text());
   if (*mail) return Quelle{(*mail)->subject + " (" + (*mail)->from_email + ")", true};
-  const auto termin = TRY(gespeichert(termin_lesen(postfach.store(), postfach.konto(), kennung)));
+  const auto termin = TRY(gespeichert(termin_lesen(postfach.store(), konto, kennung)));
   if (!termin.id.empty()) return Quelle{termin.titel};
-  return std::unexpected("Die genannte Quelle gibt es im Postfach " + postfach.konto() +
-                         " nicht: " + kennung);
+  return std::unexpected("Die genannte Quelle gibt es im Postfach " + konto + " nicht: " + kennung);
 }
 
 // ---- what is the same for contacts, tasks and notes
@@ -225,10 +226,11 @@ Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
 // Of a message the assistant makes no task by itself when there is one already, whatever that is called and
 // whoever has made it. Only its own job may make several.
 Result<std::optional<string>> von_anderen_angelegt(mitarbeiter::Gang& gang, std::string_view werkzeug,
-                                                   Postfach& postfach, const string& nachricht) {
+                                                   Postfach& postfach,
+                                                   const tamrek_app::AufgabeEingabe& neu) {
   const auto bisher = gang.speicher.bisher(gang.id, werkzeug);
   if (!bisher) return std::unexpected(bisher.error().text());
-  for (auto& jede : TRY(aufgaben_der_nachricht(postfach.store(), postfach.konto(), nachricht)))
+  for (auto& jede : TRY(aufgaben_der_nachricht(postfach.store(), *neu.quelleKonto, *neu.quelle)))
     if (std::ranges::none_of(*bisher, [&](const mitarbeiter::Frueheres& seines) {
           return seines.selbst && seines.aktion.ergebnis["kennung"] == Json(jede.id);
         }))
@@ -243,7 +245,7 @@ Result<std::optional<string>> schon_da(const Ruf& ruf, Postfach& postfach,
                                        const tamrek_app::AufgabeEingabe& neu) {
   if (neu.id || (!ruf.von_modell() && !neu.quelle)) return std::nullopt;
   if (ruf.gang && !ruf.gang->im_chat() && neu.quelle)
-    if (auto kennung = TRY(von_anderen_angelegt(*ruf.gang, ruf.name, postfach, *neu.quelle))) return kennung;
+    if (auto kennung = TRY(von_anderen_angelegt(*ruf.gang, ruf.name, postfach, neu))) return kennung;
   const auto form = [](const string& titel) { return base::lower(base::collapse_space(titel)); };
   const auto andere = [](const auto& eine, const auto& andere) { return eine && andere && *eine != *andere; };
   for (auto& jede : TRY(offene_aufgaben(postfach.store(), postfach.konto(), alle)))
@@ -261,7 +263,7 @@ Ausgang aufgaben_speichern(const Ruf& ruf, const Argumente& argumente) {
   string titel = argumente.gefuellt("titel").value_or(bisher.title);
   auto quelle = argumente.gefuellt("quelle");
   if (quelle) {
-    const auto [woher, mail] = TRY(quelle_lesen(postfach, *quelle));
+    const auto [woher, mail] = TRY(quelle_lesen(postfach, argumente));
     if (!mail && !titel.contains(woher)) titel += " (" + woher + ")";
     if (!mail) quelle.reset();  // a task opens the message that it comes from
   }
@@ -271,7 +273,8 @@ Ausgang aufgaben_speichern(const Ruf& ruf, const Argumente& argumente) {
       .faelligMs = argumente.hat("faelligMs") ? argumente.ganzzahl("faelligMs") : bisher.due_at,
       .erledigt = argumente.ja_nein("erledigt").value_or(bisher.completed),
       .quelle = std::move(quelle),
-      .ordner = argumente.wortlaut("ordner")};
+      .ordner = argumente.wortlaut("ordner"),
+      .quelleKonto = konto_der_quelle(argumente.alle())};
   if (auto kennung = TRY(schon_da(ruf, postfach, neu)))
     return Json::object({{"kennung", std::move(*kennung)},
                          {"bereitsVorhanden", true},
@@ -322,8 +325,8 @@ Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
                                .nurLokal = argumente.ja_nein("nurLokal").value_or(false),
                                .vorher = tamrek_app::Notizblick{bisher.title, bisher.body, bisher.html}};
   if (auto text = argumente.gefuellt("text")) {
-    if (const auto quelle = argumente.gefuellt("quelle"))
-      *text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, *quelle)).titel + "“";
+    if (argumente.gefuellt("quelle"))
+      *text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, argumente)).titel + "“";
     neu.text = dazu ? angefuegt(bisher.body, *text) : *text;
     if (dazu) {
       if (neu.html.empty()) neu.html = text_als_html(bisher.body);

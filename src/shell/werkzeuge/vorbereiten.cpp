@@ -27,7 +27,8 @@ using tamrek_app::Leser;
 namespace {
 
 constexpr std::string_view vermerk = "_vemra", eintrag = "_vemraEintrag", ordner = "_vemraOrdner",
-                           stand = "_vemraStand", bisher = "_vemraBisher", empfaenger = "_vemraEmpfaenger";
+                           stand = "_vemraStand", bisher = "_vemraBisher", empfaenger = "_vemraEmpfaenger",
+                           quellkonto = "_vemraQuellkonto";
 
 // Without what begins so.
 Json ohne(const Json& argumente, std::string_view anfang) {
@@ -86,6 +87,18 @@ Result<std::string> postfach_des_ordners(const Ruf& ruf, Leser& leser, const Wer
   return gleichnamige.size() == 1 ? gleichnamige.front() : "";
 }
 
+// Where that lies from which something new comes. It may be a mailbox that others read, too, and what is made
+// of it goes to another one.
+void quelle_binden(const Ruf& ruf, Leser& leser, Json& argumente) {
+  const std::string quelle = wert(argumente, "quelle"), konto = wert(argumente, "konto");
+  if (quelle.empty()) return;
+  for (const Ziel art : {Ziel::mail, Ziel::termin}) {
+    auto gefunden = eintrag_finden(ruf.state, leser, art, konto, quelle);
+    if (!gefunden && !konto.empty()) gefunden = eintrag_finden(ruf.state, leser, art, "", quelle);
+    if (gefunden) return void(argumente.set(quellkonto, gefunden->konto));
+  }
+}
+
 // Where none is named, what the call is about says it, or else what the user sees: as if he had done it
 // himself. What changes something names it in any case, so that the user sees it and nothing depends on the
 // window. So does what the assistant reads: it keeps the texts, and has to know whose they are. Where it gets
@@ -96,8 +109,12 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   const std::string kennung = wert(argumente, werkzeug.ziel == Ziel::ordner ? "ordner" : "kennung");
   if (const std::string genannt = wert(argumente, "konto"); !genannt.empty()) {
-    const std::string konto = TRY(postfach_namens(leser, genannt));
+    std::string konto = TRY(postfach_namens(leser, genannt));
     argumente.set("konto", konto);
+    if (nimmt(werkzeug, "quelle")) quelle_binden(ruf, leser, argumente);
+    // Beside the talk the assistant names the mailbox of the news, wherever its new entry is to go.
+    if (ruf.gang && !ruf.gang->im_chat() && argumente.find(quellkonto) && werkzeug.macht_neues(argumente))
+      argumente.set("konto", TRY(tamrek_app::eigenes_konto(leser, konto)));
     // Not every call is asked about, and none may change what is of another kind or lies in another mailbox.
     // Whoever only reads hears from the tool what is gone.
     if (werkzeug.ziel && werkzeug.ziel != Ziel::ordner && !kennung.empty())
@@ -114,14 +131,14 @@ Result<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& arg
   } else if (werkzeug.ziel && !kennung.empty()) {
     konto = TRY(eintrag_finden(state, leser, *werkzeug.ziel, "", kennung)).konto;
   }
-  for (const auto& [bezug, art] : {std::pair{"ausEntwurf", Ziel::mail},
-                                   {"antwortAuf", Ziel::mail},
-                                   {"weiterleitungVon", Ziel::mail},
-                                   {"quelle", Ziel::mail},
-                                   {"quelle", Ziel::termin}})
+  for (const auto& [bezug, art] :
+       {std::pair{"ausEntwurf", Ziel::mail}, {"antwortAuf", Ziel::mail}, {"weiterleitungVon", Ziel::mail}})
     if (const std::string worum = wert(argumente, bezug); konto.empty() && !worum.empty())
       if (const auto gefunden = eintrag_finden(state, leser, art, "", worum)) konto = gefunden->konto;
   if (konto.empty()) konto = TRY(postfach_des_ordners(ruf, leser, werkzeug, argumente));
+  if (nimmt(werkzeug, "quelle")) quelle_binden(ruf, leser, argumente);
+  if (konto.empty() && argumente.find(quellkonto))
+    konto = TRY(tamrek_app::eigenes_konto(leser, konto_der_quelle(argumente)));
   if (ruf.gang && werkzeug.aus_allen && TRY(accounts(leser.store())).size() > 1) return {};
   if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
     konto = TRY(ungenanntes(ruf, leser, werkzeug));
@@ -346,6 +363,10 @@ Json mit_uebergangenem(Json ergebnis, const Json& argumente) {
   return ergebnis.set("unveraendert", nicht_geaendert(leere));
 }
 
+std::string konto_der_quelle(const Json& argumente) {
+  return argumente[quellkonto].text_or(wert(argumente, "konto"));
+}
+
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   const std::vector<std::string> frueher_ergaenzt = Argumente(argumente).liste(ergaenzt);
   Json genannte = Json::object();
@@ -387,7 +408,7 @@ Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente,
   }
   if (const std::string quelle = wert(argumente, "quelle"); !quelle.empty())
     for (const Ziel art : {Ziel::mail, Ziel::termin})
-      if (const auto woher = eintrag_finden(ruf.state, leser, art, konto, quelle))
+      if (const auto woher = eintrag_finden(ruf.state, leser, art, konto_der_quelle(argumente), quelle))
         argumente.set("_vemraQuelle", woher->titel);
   if (!wohin.empty() && !werkzeug.ordner_ist_pfad)
     argumente.set(ordner, TRY(ordnername(leser, *werkzeug.ziel, konto, wohin)));

@@ -31,6 +31,9 @@ base::Json mit_uebergangenem(base::Json ergebnis, const base::Json& argumente);
 // Finds the mailbox that is meant, and has the tool complete the rest or say what it would refuse later.
 Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
 
+// Where that lies which the prepared call names as its source.
+std::string konto_der_quelle(const base::Json& argumente);
+
 // For a call that the user is asked about: what its ids stand for, and a print of all that it would change.
 // `frisch`: as the provider has it now, which may take a while.
 Result<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente, bool frisch = true);

@@ -148,11 +148,12 @@ struct Aufruf {
 // The entry, or what a new one comes from, may have been moved since the caller has seen it, or since its
 // card was shown.
 Ausgang mit_heutiger_kennung(const Ruf& ruf, const Werkzeug& werkzeug, Json argumente) {
-  for (const char* feld : {"kennung", "quelle"}) {
+  for (const std::string_view feld : {"kennung", "quelle"}) {
     const std::string kennung = Argumente(argumente).text(feld);
     if (!werkzeug.ziel || kennung.empty()) continue;
     auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
-    const std::string konto = TRY(tamrek_app::heutiges_konto(leser, Argumente(argumente).konto()));
+    const std::string konto = TRY(tamrek_app::heutiges_konto(
+        leser, feld == "quelle" ? konto_der_quelle(argumente) : Argumente(argumente).text("konto")));
     const auto heute = heutige_kennung(leser.store(), konto, kennung);
     if (heute && *heute != kennung) argumente.set(feld, *heute);
   }

@@ -7,6 +7,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Gerippe, Leer } from "../../teile/Zustand";
+import type { Aufgabe } from "../../typen";
 import { eigenesKonto } from "../../zustand/postfach";
 import { schluessel } from "../ablage/aenderungen";
 import { fachVon, type Fach } from "../ablage/fach";
@@ -28,7 +29,6 @@ import {
   neueAufgabe,
   schreibeZeile,
   zeile,
-  type Aufgabe,
   type Bleibende,
   type Ueberschrift,
 } from "./aufgaben";

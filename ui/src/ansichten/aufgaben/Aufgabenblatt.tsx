@@ -6,18 +6,11 @@ import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
 import { merkeTippen } from "../../grund/getipptes";
 import { useSpeicher } from "../../grund/speicher";
+import type { Aufgabe } from "../../typen";
 import { gleichbleibend, kennung, schluessel } from "../ablage/aenderungen";
 import { fachVon } from "../ablage/fach";
 import { Zurueck } from "../ablage/Rahmen";
-import {
-  AUFGABENAKTIONEN,
-  aendere,
-  aufgaben,
-  aufgabenordner,
-  hakeAb,
-  titelzeile,
-  type Aufgabe,
-} from "./aufgaben";
+import { AUFGABENAKTIONEN, aendere, aufgaben, aufgabenordner, hakeAb, titelzeile } from "./aufgaben";
 import { Haken } from "./Haken";
 
 /** Everything about one task, to change in place. */

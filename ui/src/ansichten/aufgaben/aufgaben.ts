@@ -7,7 +7,7 @@ import { formularplatz, geladen } from "../../grund/getipptes";
 import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler, vergissFehler } from "../../teile/Meldungen";
-import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
+import type { Aufgabe } from "../../typen";
 import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
 import { holeNachFehlschlag } from "../../zustand/takte";
 import { schluessel } from "../ablage/aenderungen";
@@ -18,10 +18,6 @@ import { fristAus, heute } from "../../grund/frist";
 import { holeListe } from "../../grund/platz";
 import { GRUPPEN, gruppeVon, type Gruppe } from "./frist";
 
-export interface Aufgabe extends AufgabeOhneKonto {
-  konto: string;
-}
-
 const nachTitel = new Intl.Collator("de", { numeric: true });
 /** Ids change when the provider names an entry: without the titles, what is due on one day would change places. */
 const frueher = (a: Aufgabe, b: Aufgabe) =>
@@ -30,8 +26,7 @@ const frueher = (a: Aufgabe, b: Aufgabe) =>
   nachTitel.compare(a.titel, b.titel);
 
 export const aufgaben = new Bestand<Aufgabe>({
-  eintraege: async (konto) =>
-    (await befehle.aufgaben({ nurOffene: false, konto })).map((a) => ({ ...a, konto })),
+  eintraege: (konto) => befehle.aufgaben({ nurOffene: false, konto }),
   faecher: (konto) => befehle.aufgabenordner({ konto }),
   vergleiche: frueher,
   name: (a) => a.titel,
@@ -228,7 +223,7 @@ export async function lege(neu: NeueZeile, konto: string, ordner: string): Promi
   const auftrag = { ...aufgabe, ordner: ordner || null, formular: nummer };
   if (
     await aufgaben.lege(
-      { ...aufgabe, id: `neu:${nummer}`, quelle: null, ordner, nurHier: false },
+      { ...aufgabe, id: `neu:${nummer}`, quelle: null, quelleKonto: konto, ordner, nurHier: false },
       merke(auftrag),
     )
   )
@@ -287,7 +282,7 @@ export const AUFGABENAKTIONEN: Aktionen<Aufgabe> = [
     text: "Nachricht öffnen",
     symbol: "envelope-simple",
     geht: (a) => Boolean(a.quelle),
-    tu: (a) => oeffneNachricht(a.quelle!, a.konto, a.titel),
+    tu: (a) => oeffneNachricht(a.quelle!, a.quelleKonto, a.titel),
   },
   "trenner",
   { name: "heute", text: "Heute fällig", symbol: "sun", tu: (a) => aendere(a, { faelligMs: heute() }) },

@@ -12,17 +12,12 @@ export function zeigeAufgabe(konto: string, id: string): void {
   zeige("aufgaben");
 }
 
-/**
- * Where the user's tasks of a message go, and which are there. Beside a shared mailbox they are his own, and no link
- * leads from one mailbox to another: there an open task is known by its title.
- */
-export async function aufgabenplatz({ id, konto }: { id: string; konto: string }) {
+/** Makes a task that leads back to its message. Beside a shared mailbox it is the user's own. */
+export async function merkeDazu(titel: string, n: { id: string; konto: string }) {
   await kenneKonten();
-  const eigenes = eigenesKonto(konto);
-  if (eigenes === konto)
-    return { konto, quelle: id, da: await befehle.aufgaben_zu_nachricht({ nachricht: id, konto }) };
-  const offene = await befehle.aufgaben({ nurOffene: true, konto: eigenes });
-  return { konto: eigenes, quelle: null, da: offene.filter((a) => !a.quelle) };
+  const konto = eigenesKonto(n.konto);
+  const aufgabe = { titel, faelligMs: null, erledigt: false, quelle: n.id, quelleKonto: n.konto, konto };
+  return { id: await befehle.aufgabe_merken(aufgabe), konto };
 }
 
 const entstehende = new Map<string, Promise<void>>();
@@ -38,17 +33,9 @@ export async function machAufgabe(n: { id: string; konto: string; subject: strin
 async function lege(n: { id: string; konto: string; subject: string }): Promise<void> {
   const titel = n.subject.trim() || "Nachricht ohne Betreff";
   try {
-    const { konto, quelle, da } = await aufgabenplatz(n);
+    const da = await befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto: n.konto });
     const schonDa = da.find((a) => a.titel === titel);
-    const id =
-      schonDa?.id ??
-      (await befehle.aufgabe_merken({
-        titel,
-        faelligMs: null,
-        erledigt: false,
-        quelle,
-        konto,
-      }));
+    const { id, konto } = schonDa ?? (await merkeDazu(titel, n));
     melde(schonDa ? "Diese Aufgabe gibt es schon." : "Aufgabe angelegt.", "gut", {
       tat: imHauptfenster() ? { text: "Zeigen", tu: () => zeigeAufgabe(konto, id) } : undefined,
     });

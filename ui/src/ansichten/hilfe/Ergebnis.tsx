@@ -7,7 +7,7 @@ import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
 import { eigenesKonto, kenneKonten } from "../../zustand/postfach";
-import { aufgabenplatz } from "../aufgaben/ausNachricht";
+import { merkeDazu } from "../aufgaben/ausNachricht";
 import { Kasten } from "./Kasten";
 import { Signaturkontakt } from "./Signaturkontakt";
 import { terminzeit } from "./terminzeit";
@@ -66,20 +66,10 @@ export function Ergebnis({
 }
 
 function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kind: "tasks" }>>) {
-  const { wert: platz, neu } = useLaden(n.id, () => aufgabenplatz({ id: n.id, konto }));
+  const { wert: da, neu } = useLaden(n.id, () => befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto }));
   if (!ergebnis.tasks.length) return <p>Aus dieser Nachricht folgt für dich keine Aufgabe.</p>;
-  const uebernimm = (titel: string, { konto, quelle }: NonNullable<typeof platz>) =>
-    befehle
-      .aufgabe_merken({
-        id: null,
-        titel,
-        faelligMs: null,
-        erledigt: false,
-        quelle,
-        ordner: null,
-        konto,
-      })
-      .then(neu, (e: unknown) => meldeFehler(e));
+  const uebernimm = (titel: string) =>
+    merkeDazu(titel, { id: n.id, konto }).then(neu, (e: unknown) => meldeFehler(e));
   return (
     <ul className="qd-hilfe-liste">
       {ergebnis.tasks.map((a, i) => (
@@ -88,10 +78,10 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
             {a.title}
             <small>{a.due}</small>
           </span>
-          {platz?.da.some((b) => b.titel === a.title) ? (
+          {da?.some((b) => b.titel === a.title) ? (
             <small>Eingetragen</small>
           ) : (
-            <Antwortknopf klein disabled={!platz} onClick={() => platz && uebernimm(a.title, platz)}>
+            <Antwortknopf klein disabled={!da} onClick={() => uebernimm(a.title)}>
               Übernehmen
             </Antwortknopf>
           )}

@@ -28,11 +28,11 @@ export function AufgabenDazu({ id, konto }: { id: string; konto: string }) {
               onHaken={async () => {
                 const erledigt = !a.erledigt;
                 dazu.aendere((alle) => alle.map((x) => (x.id === a.id ? { ...x, erledigt } : x)));
-                if (!(await aendere({ ...a, konto }, { erledigt }))) dazu.neu();
+                if (!(await aendere(a, { erledigt }))) dazu.neu();
               }}
             />
             {imHauptfenster() ? (
-              <button type="button" title="Aufgabe zeigen" onClick={() => zeigeAufgabe(konto, a.id)}>
+              <button type="button" title="Aufgabe zeigen" onClick={() => zeigeAufgabe(a.konto, a.id)}>
                 {a.titel}
               </button>
             ) : (
