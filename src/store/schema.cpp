@@ -56,7 +56,9 @@ constexpr const char* schritte[] = {
     // A task may come from a message in another mailbox.
     R"(ALTER TABLE aufgaben ADD COLUMN quelle_konto TEXT NOT NULL DEFAULT '';
        DROP INDEX aufgaben_quelle;
-       CREATE INDEX aufgaben_quelle ON aufgaben (quelle_nachricht))"};
+       CREATE INDEX aufgaben_quelle ON aufgaben (quelle_nachricht))",
+    // How often a job was begun without an end.
+    "ALTER TABLE outbox ADD COLUMN begonnen INTEGER NOT NULL DEFAULT 0"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

@@ -7,6 +7,7 @@
 #include "app/konto.h"
 #include "app/leser.h"
 #include "app/leser/ablage.h"
+#include "base/absturz.h"
 #include "base/grund.h"
 #include "base/haltung.h"
 #include "base/leistung.h"
@@ -64,8 +65,7 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
               },
           .aufgeben =
               [this](const std::string& name) {
-                return abgerissen(*nach_name_.at(name),
-                                  "Das Programm endete dabei zweimal. Bitte sieh nach, ob es geschehen ist.");
+                return abgerissen(*nach_name_.at(name), std::string(base::zweimal_beendet));
               },
           .heute =
               [state](const std::string& konto, const std::string& id) {
