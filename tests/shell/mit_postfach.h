@@ -2,6 +2,7 @@
 
 #include "app/kern_hilfen.h"
 #include "app/leser.h"
+#include "shell/abgleich/abgleichstand.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/dateien/anhangdateien.h"
 #include "shell/konten/kontenstand.h"
@@ -23,6 +24,7 @@ struct MitPostfachBei : tamrek_app::Kern<Anbieter> {
       *leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
     state.postfaecher = this->postfaecher;
     state.anhangholungen = std::make_shared<Anhangholungen>();
+    state.abgleich = std::make_shared<Abgleichstand>();
     state.postausgang = std::make_shared<Postausgang>(state);
     state.konten = std::make_shared<Kontenstand>();
     state.hinweise = std::make_shared<Hinweise>();

@@ -92,6 +92,7 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
     state.postausgang->laeufe.lock_trotzdem()->spaeter[konto].vergeblich = 0;
   }
   if (bericht.naechster_versuch) spaeter_nochmal(state, konto, *bericht.naechster_versuch);
+  if (bericht.sent) zutritt_melden(state, konto);
   if (bericht.anders) ++*state.sync_stand;
   if (bericht.post) postausgang_im_hintergrund(state);  // other mailboxes may have jobs that waited for it
   // What waits exists only here, and nobody need ask the user whether the rest was sent.

@@ -9,9 +9,21 @@ namespace tamrek {
 
 namespace {
 
-bool ohne_anmeldung(std::vector<base::Klage>& klagen) {
-  return std::erase_if(klagen, [](const base::Klage& jede) { return jede.grund == base::Grund::anmeldung; }) >
-         0;
+using Gruende = std::initializer_list<base::Grund>;
+
+bool ohne(std::vector<base::Klage>& klagen, Gruende gruende) {
+  return std::erase_if(klagen, [&](const base::Klage& jede) {
+           return std::ranges::count(gruende, jede.grund) > 0;
+         }) > 0;
+}
+
+// Answers whether there were such complaints.
+bool verwerfen(Postfachlagen& lagen, const std::string& konto, Gruende gruende) {
+  const uint64_t bisher = lagen.letzte;
+  for (Postfachlage& jede : lagen.alle)
+    if (jede.konto == konto && ohne(jede.klagen, gruende)) jede.nummer = ++lagen.letzte;
+  std::ranges::sort(lagen.alle, {}, &Postfachlage::nummer);
+  return lagen.letzte != bisher;
 }
 
 }  // namespace
@@ -21,7 +33,9 @@ void lage_melden(AppState& state, const std::string& konto, Bereich bereich, std
   {
     const auto lagen = state.abgleich->lagen.lock_trotzdem();
     const auto angemeldet = lagen->angemeldet.find(konto);
-    if (angemeldet != lagen->angemeldet.end() && seit < angemeldet->second && ohne_anmeldung(klagen)) return;
+    if (angemeldet != lagen->angemeldet.end() && seit < angemeldet->second &&
+        ohne(klagen, {base::Grund::anmeldung}))
+      return;
     // That all is well matters only after a complaint, about either: the page has one notice for both.
     const bool gutes = klagen.empty() && std::ranges::none_of(lagen->alle, [&](const Postfachlage& jede) {
                          return jede.konto == konto && !jede.klagen.empty();
@@ -38,11 +52,14 @@ void neue_anmeldung_melden(AppState& state, const std::string& konto) {
   {
     const auto lagen = state.abgleich->lagen.lock_trotzdem();
     lagen->angemeldet[konto] = laufzeit_ms();
-    for (Postfachlage& jede : lagen->alle)
-      if (jede.konto == konto && ohne_anmeldung(jede.klagen)) jede.nummer = ++lagen->letzte;
-    std::ranges::sort(lagen->alle, {}, &Postfachlage::nummer);
+    verwerfen(*lagen, konto, {base::Grund::anmeldung});
   }
   state.neuigkeiten->melden(Neuigkeit::hinweise);
+}
+
+void zutritt_melden(AppState& state, const std::string& konto) {
+  if (verwerfen(*state.abgleich->lagen.lock_trotzdem(), konto, {base::Grund::verboten, base::Grund::weg}))
+    state.neuigkeiten->melden(Neuigkeit::hinweise);
 }
 
 bool schluesselbund_fehlt(AppState& state) {

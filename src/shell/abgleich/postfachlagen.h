@@ -35,6 +35,8 @@ struct Postfachlagen {
 void lage_melden(AppState& state, const std::string& konto, Bereich bereich, std::vector<base::Klage> klagen,
                  int64_t seit);
 void neue_anmeldung_melden(AppState& state, const std::string& konto);
+// A letter has gone out from there, or new mail was fetched: its server lets the user in again.
+void zutritt_melden(AppState& state, const std::string& konto);
 // Whether the user reads that the keychain is closed.
 bool schluesselbund_fehlt(AppState& state);
 

@@ -163,6 +163,7 @@ private:
     }
 
     abgleichen(state_, konto_, *eingang, ordner_);
+    if (ordner_.empty()) zutritt_melden(state_, konto_);
     ++*state_.sync_stand;
     if (const auto bisher = std::exchange(bekannte_, neueste_im(*leser_, konto_, *eingang));
         bisher && bekannte_) {
