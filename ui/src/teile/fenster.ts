@@ -2,7 +2,7 @@ import { befehle } from "../befehle";
 import { merke } from "../grund/getipptes";
 import { absatzHtml, klartext } from "../grund/text";
 import type { Entwurf } from "../typen";
-import { arbeitskonto } from "../zustand/postfach";
+import { arbeitskonto, kenneKonten } from "../zustand/postfach";
 import { meldeFehler } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
@@ -55,12 +55,14 @@ export const allesOffen = () => Promise.allSettled(kommende.values());
  */
 export function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
   const was = JSON.stringify(angaben);
-  const kommt = kommende.get(was) ?? oeffneBrief(angaben).finally(() => kommende.delete(was));
+  const kommt =
+    kommende.get(was) ?? mitDenTasten(() => oeffneBrief(angaben)).finally(() => kommende.delete(was));
   kommende.set(was, kommt);
   return kommt;
 }
 
 async function oeffneBrief(angaben: Partial<Entwurf>): Promise<boolean> {
+  if (!angaben.konto) await kenneKonten(); // nothing is sent from one that was removed
   const entwurf: Entwurf = {
     an: "",
     cc: "",
