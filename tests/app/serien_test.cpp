@@ -567,6 +567,27 @@ TYPED_TEST(Serien, GiveBackWhatWasThereWhenAMoveIsTakenBack) {
   verschieben(1, 1);
 }
 
+// Monthly on the 31st. February's date is dragged from the 28th to the 27th, and back again.
+TYPED_TEST(Serien, InAShortMonthADateGoesWhereItIsDragged) {
+  const int64_t januar = *zeit::zeit_aus_iso("2027-01-31T00:00:00Z") / tag;
+  TerminEingabe neu{.titel = "Abschluss", .beginnMs = this->um(januar, 9), .endeMs = this->um(januar, 10)};
+  neu.serie = "FREQ=MONTHLY;COUNT=4";
+  const std::string id = OK(this->postfach().termin_speichern(neu));
+  const auto tage = [&] {
+    std::string alle;
+    for (const std::string& jeder : this->ist()) alle += jeder.substr(5, 5) + " ";
+    return alle;
+  };
+  ASSERT_EQ(tage(), "01-31 02-28 03-31 04-30 ");
+  const auto februar = [&](int64_t am) {
+    return OK(this->anbieter.backend()->events(this->um(am, 0), this->um(am + 1, 0))).termine.at(0);
+  };
+  OK(this->ziehen(id, februar(januar + 28), -tag));
+  EXPECT_EQ(tage(), "01-30 02-27 03-30 04-30 ");
+  OK(this->ziehen(id, februar(januar + 27), tag));
+  EXPECT_EQ(tage(), "01-31 02-28 03-31 04-30 ");
+}
+
 TYPED_TEST(Serien, KeepForTheNextSyncWhatAServerInTroubleHasRefused) {
   this->neue_serie(true);
   Seriensoll& serie = this->alle[0];

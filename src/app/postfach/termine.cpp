@@ -365,7 +365,9 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
         von = jetzt;
       if (einzeln != wechsel.einzelne.end() && jetzt == von) wechsel.gezogen = einzeln->tag;
     } else if (geht_weiter && frueher->gezogen) {
-      wechsel.gezogen = *frueher->gezogen + frueher->weiter;
+      const auto plaetze = nachfolger(frueher->bisher, *serie, frueher->weiter, *frueher->gezogen);
+      if (const auto platz = plaetze.find(*frueher->gezogen); platz != plaetze.end())
+        wechsel.gezogen = platz->second;
     }
     wechsel.dorthin = eingabe.nach;
     const Zeitzone uhr = uhr_fuer(von.ganztaegig);
@@ -375,6 +377,16 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
     neu.wiederholung = ganz_mitgewandert(*serie, neu);
     wechsel.weiter = erster_tag(neu) - erster_tag(*serie);
     if (!serie->wiederholung && wechsel.weiter != 0) return fester_rhythmus();
+    // In a short month the series has another day than the one to which the user has dragged that date.
+    const int64_t bisher = erster_tag({.beginn_ms = von.beginnMs, .ganztaegig = von.ganztaegig}),
+                  ziel = bisher + wechsel.weiter;
+    if (gezogen && !wechsel.gezogen && wechsel.weiter != 0 &&
+        std::ranges::binary_search(serientage(*serie, bisher), bisher) &&
+        !std::ranges::binary_search(serientage(neu, ziel), ziel)) {
+      wechsel.gezogen = bisher;
+      wechsel.einzelne.push_back(
+          {bisher, von.beginnMs, TRY(vom_anbieter(anbieter->event_by_id(gezogen->id)))});
+    }
     return serie_umstellen(anbieter, id, std::move(wechsel));
   };
   return am_eintrag(Eintragsart::termin, eingabe.id,
