@@ -30,6 +30,7 @@ struct FolderDto;
 struct KontaktUebernahmeDto;
 struct NotizWegDto;
 struct SammelordnerDto;
+struct SerienverlusteDto;
 struct Serienwechsel;  // app/postfach/serien.h
 struct TerminDto;
 struct VerlustDto;
@@ -100,7 +101,7 @@ public:
   Result<std::string> serie_verschieben(const Serienverschiebung& eingabe);
   // Saving this would lose what was made different about these dates: its rhythm has none in their place. So
   // would dragging the whole series by the single date that is named.
-  Result<std::vector<TerminDto>> serie_verluste(const TerminEingabe& eingabe);
+  Result<SerienverlusteDto> serie_verluste(const TerminEingabe& eingabe);
   Result<void> termin_entfernen(const std::string& id);
   // `ablegen` files the invitation here. Both are noted as one: whoever answers again after a crash sends
   // nothing twice.

@@ -173,18 +173,13 @@ std::string beiwerk_lesen(const xml::Element& e) {
 // What of it a single date may have of its own.
 constexpr const char* merkmale_von_termin = "ews.merkmale";
 
-std::string merkmale_lesen(const xml::Element& e) {
-  const Beiwerk alles = base::from_json<Beiwerk>(beiwerk_lesen(e)).value_or(Beiwerk());
-  return base::to_json(Beiwerk{.vertraulichkeit = alles.vertraulichkeit,
-                               .erinnert = {},
-                               .vorlauf = {},
-                               .belegung = alles.belegung,
-                               .kategorien = alles.kategorien,
-                               .freiwillige = {},
-                               .raeume = {},
-                               .wichtigkeit = {},
-                               .antwort_erbeten = {},
-                               .gegenvorschlag = {}});
+void zubehoer_lesen(const xml::Element& e, CalendarEvent& termin) {
+  termin.extensions[beiwerk_von_serie] = beiwerk_lesen(e);
+  Beiwerk eigenes = base::from_json<Beiwerk>(termin.extensions[beiwerk_von_serie]).value_or(Beiwerk());
+  eigenes.freiwillige = eigenes.raeume = {};
+  eigenes.antwort_erbeten = eigenes.gegenvorschlag = "";
+  termin.extensions[merkmale_von_termin] = base::to_json(eigenes);
+  if (e.kind("HasAttachments").text() == "true") termin.extensions["ews.dateien"] = "ja";
 }
 
 Beiwerk beiwerk_von(const CalendarEvent& termin, const char* welches = beiwerk_von_serie) {
@@ -419,20 +414,19 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
 Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event) {
   const Stapel gelesen = TRY(eintrag(
       holen_kontext, event, "CalendarItem",
-      item_form(
-          felder, "Best",
-          {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence", "calendar:StartTimeZone",
-           "calendar:LegacyFreeBusyStatus", "item:Body", "item:ParentFolderId", "item:Categories",
-           "item:Sensitivity", "item:ReminderIsSet", "item:ReminderMinutesBeforeStart", "calendar:Resources",
-           "item:Importance", "calendar:IsResponseRequested", "calendar:AllowNewTimeProposal"})));
+      item_form(felder, "Best",
+                {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence",
+                 "calendar:StartTimeZone", "calendar:LegacyFreeBusyStatus", "item:Body",
+                 "item:ParentFolderId", "item:Categories", "item:Sensitivity", "item:ReminderIsSet",
+                 "item:ReminderMinutesBeforeStart", "calendar:Resources", "item:Importance",
+                 "item:HasAttachments", "calendar:IsResponseRequested", "calendar:AllowNewTimeProposal"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.fehler) return std::unexpected(*posten.fehler);
   if (posten.weg()) return std::nullopt;
   auto termin = termin_lesen(*dienst_, Zeitzone(einstellungen_.zeitzone), event, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   if (ist_serie(*termin)) {
-    termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
-    termin->extensions[merkmale_von_termin] = merkmale_lesen(*posten.element);
+    zubehoer_lesen(*posten.element, *termin);
     termin->fassung = fassung_von(*posten.element);
   }
   std::vector<CalendarEvent> einer{std::move(*termin)};
@@ -563,7 +557,8 @@ Result<std::vector<Einzeltermin>> EwsBackend::einzelne(const CalendarEvent& seri
   const xml::Stueck form =
       item_form(felder, "Best",
                 {"calendar:Start", "calendar:End", "calendar:UID", "item:Body", "item:Sensitivity",
-                 "item:Categories", "calendar:LegacyFreeBusyStatus"});
+                 "item:Categories", "calendar:LegacyFreeBusyStatus", "item:ReminderIsSet",
+                 "item:ReminderMinutesBeforeStart", "item:Importance", "item:HasAttachments"});
   size_t stelle = 0;
   std::vector<size_t> unlesbare;
   TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
@@ -572,8 +567,7 @@ Result<std::vector<Einzeltermin>> EwsBackend::einzelne(const CalendarEvent& seri
       const size_t nummer = stelle++;
       auto termin = posten.element ? termin_lesen(*dienst_, hier, posten.id, *posten.element)
                                    : base::Result<CalendarEvent>(std::unexpected(std::string()));
-      if (termin) termin->extensions[beiwerk_von_serie] = beiwerk_lesen(*posten.element);
-      if (termin) termin->extensions[merkmale_von_termin] = merkmale_lesen(*posten.element);
+      if (termin) zubehoer_lesen(*posten.element, *termin);
       if (nummer < ausnahmen) {
         if (termin)
           alle[geaenderte + nummer].termin = std::move(*termin);

@@ -28,13 +28,15 @@ constexpr const char* beiwerk[] = {"categories",        "sensitivity",
 
 // What of it a single date may have of its own.
 constexpr const char* merkmale_von_termin = "graph.merkmale";
-constexpr const char* merkmale[] = {"sensitivity", "showAs", "categories"};
+constexpr const char* merkmale[] = {"sensitivity", "showAs",       "categories",
+                                    "importance",  "isReminderOn", "reminderMinutesBeforeStart"};
 
-std::string merkmale_aus(const Json& termin) {
+void merkmale_lesen(const Json& json, CalendarEvent& termin) {
   Json alle = Json::object();
   for (const char* feld : merkmale)
-    if (const Json* wert = termin.find(feld)) alle.set(feld, *wert);
-  return alle.write();
+    if (const Json* wert = json.find(feld)) alle.set(feld, *wert);
+  termin.extensions[merkmale_von_termin] = alle.write();
+  if (json["hasAttachments"].boolean().value_or(false)) termin.extensions["graph.dateien"] = "ja";
 }
 
 Json beiwerk_von(const CalendarEvent& termin, const char* welches = beiwerk_von_serie) {
@@ -114,7 +116,7 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
 Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId& event) const {
   const std::string pfad = zugang_.wurzel() + "/events/" + segment(event);
   // One that was deleted keeps its id, but lies in no calendar.
-  std::string felder = std::string(terminfelder) + ",body,recurrence";
+  std::string felder = std::string(terminfelder) + ",body,recurrence,hasAttachments";
   for (const char* feld : beiwerk) felder += std::string(",") + feld;
   auto antworten = TRY(zugang_.stapel(
       {pfad + "?$select=" + felder + "&" + mit_puenktlichkeit, pfad + "/calendar?$select=id"}));
@@ -134,7 +136,7 @@ Result<std::optional<GraphBackend::Dort>> GraphBackend::termin_dort(const ItemId
       if (const Json* wert = json->find(feld)) dazu.set(feld, *wert);
     if (gaeste.size()) dazu.set("attendees", gaeste);
     termin->extensions[beiwerk_von_serie] = dazu.write();
-    termin->extensions[merkmale_von_termin] = merkmale_aus(*json);
+    merkmale_lesen(*json, *termin);
     termin->fassung = fassung_von(*json);
   }
   return Dort{std::move(*termin),
@@ -215,7 +217,7 @@ Result<std::vector<Einzeltermin>> GraphBackend::einzelne(const CalendarEvent& se
   const int64_t bis = std::max(heute + spanne, auch.empty() ? 0 : (*auch.rbegin() + 2) * zeit::tag_ms);
   std::vector<Einzeltermin> alle;
   std::vector<std::string> fragen;
-  std::string dazu;
+  std::string dazu = ",hasAttachments";
   for (const char* feld : merkmale) dazu += std::string(",") + feld;
   std::set<int64_t> vorhandene;
   for (int64_t von = serie.beginn_ms - abseits * zeit::tag_ms; von < bis; von += spanne)
@@ -238,7 +240,7 @@ Result<std::vector<Einzeltermin>> GraphBackend::einzelne(const CalendarEvent& se
                          : base::Result<CalendarEvent>(std::unexpected(std::string()));
       if (termin) {
         termin->extensions[beiwerk_von_serie] = Json::object({{"attendees", gaeste_aus(*json)}}).write();
-        termin->extensions[merkmale_von_termin] = merkmale_aus(*json);
+        merkmale_lesen(*json, *termin);
         jeder.termin = std::move(*termin);
       }
       return !termin;

@@ -702,7 +702,8 @@ TYPED_TEST(Serien, DontBeginAnewWhenSomebodyHasDeletedThem) {
   EXPECT_EQ(std::ranges::count(this->post(), server::Meeting::request), 1);
 }
 
-// One date is private, and Otto was left out of it, as other programs can.
+// One date is private, reminds earlier, and Otto was left out of it, as other programs can. Its file is named
+// before it gets lost.
 TYPED_TEST(Serien, ADateStaysPrivateAndWithoutWhoWasLeftOut) {
   for (const bool behaelt : {false, true})
     for (const bool anew : {false, true}) {
@@ -721,9 +722,20 @@ TYPED_TEST(Serien, ADateStaysPrivateAndWithoutWhoWasLeftOut) {
       eigener.titel = "Kündigung";
       std::erase_if(eigener.teilnehmer, [](const Address& gast) { return gast.email.starts_with("otto"); });
       OK(this->anbieter.backend()->event_save(eigener, jetzt));
-      this->box.change(serie.id, [](server::Item& dort) {
-        dort.as<server::Event>()->exceptions.at(14)->members["sensitivity"] = "\"private\"";
+      this->box.change(serie.id, [&](server::Item& dort) {
+        server::Item& einer = *dort.as<server::Event>()->exceptions.at(14);
+        einer.members["sensitivity"] = "\"private\"";
+        einer.members["reminderMinutesBeforeStart"] = "45";
+        this->box.set_content(
+            einer, [](server::Content& inhalt) { inhalt.files.push_back({.name = "Vertrag.txt"}); });
       });
+      TerminEingabe zug = this->form(this->termin(serie, serie.termine[16]));
+      zug.beginnMs += stunde;
+      zug.endeMs += stunde;
+      const SerienverlusteDto verluste = OK(this->postfach().serie_verluste(zug));
+      EXPECT_THAT(verluste.termine, testing::IsEmpty());
+      ASSERT_EQ(verluste.dateien.size(), 1u);
+      EXPECT_EQ(verluste.dateien[0].titel, "Kündigung");
       std::string danach = serie.id;
       if (anew) {
         TerminEingabe e = this->form(OK(this->anbieter.backend()->event_by_id(serie.id)).value());
@@ -738,6 +750,7 @@ TYPED_TEST(Serien, ADateStaysPrivateAndWithoutWhoWasLeftOut) {
       ASSERT_NE(einer, ausnahmen.end());
       EXPECT_EQ(einer->second->subject, "Kündigung");
       EXPECT_EQ(einer->second->members["sensitivity"], "\"private\"");
+      EXPECT_EQ(einer->second->members["reminderMinutesBeforeStart"], "45");
       EXPECT_EQ(einer->second->template as<server::Event>()->attendees.size(), 1u);
     }
 }
@@ -1039,7 +1052,8 @@ TYPED_TEST(Serien, WhatAnotherRhythmHasNoPlaceForIsToldBefore) {
     eingabe.beginnMs = this->um(serie.termine[ab].regeltag, 9);
     eingabe.endeMs = eingabe.beginnMs + stunde;
     std::string alle;
-    for (const TerminDto& jeder : OK(this->postfach().serie_verluste(eingabe))) alle += jeder.titel + ", ";
+    for (const TerminDto& jeder : OK(this->postfach().serie_verluste(eingabe)).termine)
+      alle += jeder.titel + ", ";
     return alle;
   };
   EXPECT_EQ(verloren("FREQ=MONTHLY", 0), "Mit Eva 3, Mit Eva 5, ");
@@ -1058,7 +1072,8 @@ TYPED_TEST(Serien, WhatAnotherRhythmHasNoPlaceForIsToldBefore) {
     zug.beginnMs += weiter * tag;
     zug.endeMs += weiter * tag;
     std::string alle;
-    for (const TerminDto& jeder : OK(this->postfach().serie_verluste(zug))) alle += jeder.titel + ", ";
+    for (const TerminDto& jeder : OK(this->postfach().serie_verluste(zug)).termine)
+      alle += jeder.titel + ", ";
     EXPECT_EQ(alle, weg) << weiter;
   }
 }
@@ -1106,8 +1121,9 @@ TYPED_TEST(Serien, WhoIsInvitedToOneDateAloneHearsOfItsEnd) {
       EXPECT_THAT(ottos, testing::ElementsAre(jetzt.beginn_ms));
     else
       EXPECT_THAT(ottos, testing::IsEmpty());
-    if (std::is_same_v<TypeParam, postfach::Exchange>)
+    if (std::is_same_v<TypeParam, postfach::Exchange>) {
       EXPECT_EQ(this->post().size() - evas, was == geht_weiter ? 2u : was == abgelehnt ? 0u : 1u);
+    }
     for (const server::Item& jeder : this->otto.items("calendar")) this->otto.remove(jeder.id);
     this->alle.clear();
   }

@@ -295,6 +295,7 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
           {"transactionId",
            item.properties.contains("transactionId") ? json(item.properties.at("transactionId")) : json()},
           {"subject", item.subject},
+          {"hasAttachments", std::ranges::count(call.box->content(item)->files, false, &File::is_inline) > 0},
           {"bodyPreview", text_of_html(body["content"].get<std::string>()).substr(0, 100)},
           {"body", body},
           {"isAllDay", event.all_day},

@@ -21,6 +21,13 @@ struct TerminDto {
          serienMaster, wiederholung, zusage, entfaellt)
 };
 
+// What changing a series would lose: single dates for which it has no place any more, and others whose files
+// stay behind.
+struct SerienverlusteDto {
+  std::vector<TerminDto> termine, dateien;
+  FIELDS(termine, dateien)
+};
+
 struct KontaktDto {
   std::string id, konto, ordner, name;
   std::vector<std::string> adressen, telefone;

@@ -123,6 +123,11 @@ std::unexpected<ApiError> anderer_termin() {
       "Termin jetzt ist."));
 }
 
+bool hat_dateien(const CalendarEvent& termin) {
+  return std::ranges::any_of(termin.extensions,
+                             [](const auto& jede) { return jede.first.ends_with(".dateien"); });
+}
+
 std::unexpected<ApiError> fester_rhythmus() {
   return std::unexpected(
       ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
@@ -278,13 +283,14 @@ Result<CalendarEvent> Postfach::neue_serie(const CalendarEvent& bisher, const Ca
   return ab_dann;
 }
 
-Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& eingabe) {
+Result<SerienverlusteDto> Postfach::serie_verluste(const TerminEingabe& eingabe) {
   const auto anbieter = TRY(backend());
   const std::string id = TRY(heutige_kennung(store(), konto(), eingabe.id.value_or("")));
   auto bisher = TRY(vom_anbieter(anbieter->event_by_id(id)));
   const bool gezogen = bisher && !serie_von(*bisher).empty();
   if (gezogen) bisher = TRY(vom_anbieter(anbieter->event_by_id(serie_von(*bisher))));
-  if (!bisher || !ist_serie(*bisher)) return {};
+  SerienverlusteDto verluste;
+  if (!bisher || !ist_serie(*bisher)) return verluste;
   CalendarEvent neu = *bisher;
   neu.beginn_ms = eingabe.beginnMs;
   neu.ende_ms = eingabe.endeMs;
@@ -300,14 +306,13 @@ Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& ein
                          : teilt ? 0
                                  : gewandert(*bisher, neu);
   const auto einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
-  std::vector<TerminDto> verloren;
-  if (einzelne.empty()) return verloren;
+  if (einzelne.empty()) return verluste;
   const int64_t ab = teilt ? schnitt(*bisher, neu, einzelne, store().jetzt()) : 0;
   const auto plaetze =
       nachfolger(*bisher, neu, weiter, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
   const auto tage = serientage(neu, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag + 366);
   for (const Einzeltermin& jeder : einzelne) {
-    if (!jeder.termin || jeder.tag < ab || (gezogen && jeder.termin->id == id)) continue;
+    if (!jeder.termin || jeder.tag < ab) continue;
     const auto platz = plaetze.find(jeder.tag);
     // One that was moved to another day can't stay there where another date takes it, or one on the way.
     const int64_t eigener = erster_tag(*jeder.termin);
@@ -315,11 +320,15 @@ Result<std::vector<TerminDto>> Postfach::serie_verluste(const TerminEingabe& ein
       const auto [von, bis] = std::minmax(eigener, platz->second);
       return tag != platz->second && von <= tag && tag <= bis;
     };
-    if (platz == plaetze.end() || (eigener != jeder.tag && std::ranges::any_of(tage, im_weg)))
-      verloren.push_back(termin_dto(*jeder.termin));
+    const bool folgt = gezogen && jeder.termin->id == id;
+    if (!folgt && (platz == plaetze.end() || (eigener != jeder.tag && std::ranges::any_of(tage, im_weg))))
+      verluste.termine.push_back(termin_dto(*jeder.termin));
+    else if (hat_dateien(*jeder.termin) && !hat_dateien(*bisher))
+      verluste.dateien.push_back(termin_dto(*jeder.termin));
   }
-  std::ranges::sort(verloren, {}, &TerminDto::beginnMs);
-  return verloren;
+  std::ranges::sort(verluste.termine, {}, &TerminDto::beginnMs);
+  std::ranges::sort(verluste.dateien, {}, &TerminDto::beginnMs);
+  return verluste;
 }
 
 // An order says where one of the dates goes. What that means for the series is on the disk before the

@@ -188,34 +188,36 @@ async function perTasteZurueck(zug: Zug): Promise<void> {
   nimmZurueck(zug);
 }
 
-/** Whether the user does without the changed dates for which a series has no place any more. */
+/** Whether the user does without what a series can't take along. */
 async function verzichtet(
   titel: string,
   verb: string,
-  verloren: readonly (Zeiten & { titel: string })[],
+  { termine, dateien }: Awaited<ReturnType<typeof befehle.serie_verluste>>,
 ): Promise<boolean> {
-  if (!verloren.length) return true;
-  const genannt = verloren.slice(0, 5).map((t) => `„${t.titel}“ am ${zeitraum(t)}`);
-  if (verloren.length > 5) genannt.push(mehrzahl(verloren.length - 5, "weiterer", "weitere"));
+  const nenne = (verloren: typeof termine) => {
+    const genannt = verloren.slice(0, 5).map((t) => `„${t.titel}“ am ${zeitraum(t)}`);
+    if (verloren.length > 5) genannt.push(mehrzahl(verloren.length - 5, "weiterer", "weitere"));
+    return aufzaehlung(genannt);
+  };
+  const text = [
+    termine.length && `Danach gibt es Termine nicht mehr, an denen etwas geändert war: ${nenne(termine)}.`,
+    dateien.length && `Dateien, die nur an einem der Termine hängen, gehen verloren: ${nenne(dateien)}.`,
+  ].filter(Boolean);
+  if (!text.length) return true;
   const antwort = await frage({
     titel: `„${titel}“ ${verb}?`,
-    text: `Danach gibt es Termine nicht mehr, an denen etwas geändert war: ${aufzaehlung(genannt)}.`,
+    text: text.join(" "),
     ja: `Serie ${verb}`,
     gefahr: true,
   });
   return antwort === "ja";
 }
 
-/** Other days may have no room for dates that were put off. */
 async function laesstSichZiehen(t: Termin, neu: Zeiten): Promise<boolean> {
-  if (tageVon(t)[0] === tageVon(neu)[0]) return true;
   const { id, titel, ort, konto } = t;
   try {
-    return await verzichtet(
-      titel,
-      "verschieben",
-      await befehle.serie_verluste({ id, titel, ...neu, ort, vorher: blick(t), konto }),
-    );
+    const verluste = await befehle.serie_verluste({ id, titel, ...neu, ort, vorher: blick(t), konto });
+    return await verzichtet(titel, "verschieben", verluste);
   } catch (e) {
     meldeFehler(e, `„${titel}“ ließ sich ${nicht(e)} ändern.`);
     return false;
@@ -370,8 +372,9 @@ function serienform(alt: Termin, e: Eingabe) {
 
 /** Whether the user does without the changed dates for which the new rule has no place. */
 export async function nimmtVerlustInKauf(alt: Termin, e: Eingabe): Promise<boolean> {
-  const gleicheTage = alt.wiederholung === e.regel && tageVon(alt)[0] === tageVon(e)[0];
-  if (!alt.wiederholung || gleicheTage) return true;
+  const gleicheZeiten =
+    alt.wiederholung === e.regel && alt.beginnMs === e.beginnMs && alt.endeMs === e.endeMs;
+  if (!alt.wiederholung || gleicheZeiten) return true;
   return verzichtet(alt.titel, "ändern", await befehle.serie_verluste(serienform(alt, e)));
 }
 
