@@ -225,6 +225,41 @@ TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {
   EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt."));
 }
 
+// Without a network a letter that was approved lies here for hours.
+TYPED_TEST(Schreiben, WhatWaitsInTheOutboxCanStillBeChangedOrTakenBack) {
+  this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
+  const auto sagt = [this](const std::string& text) {
+    this->modell->sagt("Gut.");
+    EXPECT_EQ(AssistentBei<TypeParam>::auftrag(text), "") << text;
+    this->modell->verstummt();
+  };
+  const auto wartende = [this] {
+    std::vector<std::string> alle;
+    for (const auto& jede : OK(tamrek_app::postausgang(this->leser()))) alle.push_back(jede.betreff);
+    return alle;
+  };
+  this->modell->ruft("mail.senden", {{"an", carla}, {"betreff", "Essen morgen"}, {"text", "Fällt aus."}});
+  sagt("Sag Carla ab");
+  sagt("ja");
+  ASSERT_THAT(wartende(), ElementsAre("Essen morgen"));
+  this->modell->aendert("mail.senden", {{"betreff", "Essen am Donnerstag"}});
+  sagt("Doch Donnerstag statt morgen");
+  EXPECT_THAT(wartende(), ElementsAre()) << "nor goes the former one while he reads the new one";
+  sagt("ja");
+  ASSERT_THAT(wartende(), ElementsAre("Essen am Donnerstag"));
+  this->modell->liest([](const Json& anfrage) {
+    return Drehbuch::schritt("In Ordnung.", "",
+                             Json::object({{"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
+  });
+  sagt("Doch nicht");
+  EXPECT_THAT(this->letzte(), HasSubstr("„Essen am Donnerstag“ ist aus dem Postausgang genommen"));
+  EXPECT_THAT(wartende(), ElementsAre());
+  this->anbieter.http.clear_faults();
+  postausgang_im_hintergrund(this->state);
+  this->abgleichen();
+  EXPECT_EQ(this->site.sent().size(), 0u);
+}
+
 TYPED_TEST(Schreiben, ADeclinedLetterCanStillBeCorrected) {
   this->modell->ruft("mail.senden",
                      {{"an", carla}, {"kopie", eva}, {"betreff", "Halle 3"}, {"text", "Am Montag um 10."}});

@@ -440,6 +440,7 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
       // The same letter once more, whose card has run out.
       if (zuvor.is_null()) TRY(speicher.aktion_ende(karte.id, Aktionsstand::nicht_ausgefuehrt, Json()));
     }
+    TRY(aus_dem_postausgang(gang, aenderung.nummer));
     TRY(fortschritt(gang, dazu));
     TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms(), zuvor));
     TRY(speicher.setzen("status", "Bereit"));
@@ -456,6 +457,7 @@ Result<void> ausfuehren(const Vorhaben& vorhaben) {
   const bool schreibt = !aufruf.werkzeug->liest();
   // Before it runs: nobody can approve any more what he has corrected.
   if (aenderung.karte) TRY(karte_zuruecknehmen(gang.speicher, gang.gespraech, aenderung.karte));
+  TRY(aus_dem_postausgang(gang, aenderung.nummer));
   TRY(fortschritt(gang, dazu));
   return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
 }

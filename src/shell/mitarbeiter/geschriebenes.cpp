@@ -6,10 +6,12 @@
 
 #include "app/ausgenommen.h"
 #include "app/leser.h"
+#include "app/leser/aenderungen.h"
 #include "app/leser/mail.h"
 #include "base/unicode.h"
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/ortszeit.h"
+#include "shell/abgleich/postausgang.h"
 #include "shell/mail/entwuerfe.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/briefe.h"
@@ -52,12 +54,17 @@ std::string stand_von(const Aktion& aktion) {
   }
 }
 
-// Whether the letter that it has sent lies there yet.
-Result<bool> im_postausgang(tamrek_store::Store& store, const Aktion& aktion) {
+// The mark of the letter that it has sent while that still lies there, or "".
+Result<std::string> im_postausgang(tamrek_store::Store& store, const Aktion& aktion) {
   const std::string marke = aktion.ergebnis["marke"].text_or();
-  if (aktion.werkzeug != "mail.senden" || marke.empty()) return false;
+  if (aktion.werkzeug != "mail.senden" || marke.empty()) return "";
   const auto stand = TRY(tamrek_store::outbox_stand_von(store, marke));
-  return stand && !stand->erledigt && !stand->verworfen;
+  return stand && !stand->erledigt && !stand->verworfen ? marke : "";
+}
+
+std::string name_von(const Json& argumente) {
+  const std::string was = sache(argumente);
+  return was.empty() ? "ohne Betreff" : "„" + was + "“";
 }
 
 // The draft that an action has saved, or that it sends.
@@ -185,8 +192,11 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
         continue;
       }
     Geschriebenes eintrag = aus_aufruf(gang.state, jede);
-    if (TRY(im_postausgang(leser.store(), jede)))
-      eintrag.stand = "noch nicht gesendet: liegt im Postausgang, wo der Nutzer es verwerfen kann";
+    eintrag.marke = TRY(im_postausgang(leser.store(), jede));
+    if (!eintrag.marke.empty())
+      eintrag.stand =
+          "noch nicht gesendet: liegt im Postausgang. Mit ersetzt geht es so nicht mehr hinaus; soll es das "
+          "trotzdem, nenne beim Neuen kein ersetzt";
     if (!kennung.empty() && (eintrag.karte || jede.werkzeug == "mail.entwurf")) {
       if (const auto entwurf = hiesiger_entwurf(leser, konto, heute)) {
         const std::string fassung = TRY(heutige_fassung(leser.store(), konto, entwurf->id));
@@ -207,10 +217,10 @@ Result<std::string> nicht_zu_stoppen(const AppState& state, Speicher& speicher, 
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
   std::vector<std::string> wartende, laufende;
   for (const Aktion& jede : TRY(speicher.aktionen(gespraech))) {
-    const std::string was = sache(jede.argumente), name = was.empty() ? "ohne Betreff" : "„" + was + "“";
+    const std::string name = name_von(jede.argumente);
     if (jede.status == Aktionsstand::laeuft || jede.status == Aktionsstand::versendet)
       laufende.push_back(name);
-    else if (TRY(im_postausgang(leser.store(), jede)))
+    else if (!TRY(im_postausgang(leser.store(), jede)).empty())
       wartende.push_back(name);
   }
   std::vector<std::string> saetze;
@@ -254,7 +264,8 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   if (frueheres == gang.geschriebenes.end())
     return std::unexpected(
         "„ersetzt\" nennt keine Nummer aus geschriebenes. Ohne „ersetzt\" entsteht etwas Neues.");
-  Aenderung aenderung{.karte = frueheres->karte ? frueheres->nummer : 0,
+  Aenderung aenderung{.nummer = frueheres->nummer,
+                      .karte = frueheres->karte ? frueheres->nummer : 0,
                       .entwurf = ist_brief(name) ? frueheres->entwurf : Json()};
   // He may have answered it while the model was thinking.
   if (aenderung.karte)
@@ -321,6 +332,24 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   if (ganze.find("ausEntwurf")) aenderung.entwurf = nullptr;
   argumente = std::move(ganze);
   return aenderung;
+}
+
+Result<void> aus_dem_postausgang(const Gang& gang, int64_t nummer) {
+  const auto brief = std::ranges::find(gang.geschriebenes, nummer, &Geschriebenes::nummer);
+  if (brief == gang.geschriebenes.end() || brief->marke.empty()) return {};
+  auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
+  const bool haelt = TRY(tamrek_app::auftrag_verwerfen_falls_offen(leser.store(), brief->marke,
+                                                                   /*auch_gesendet=*/false));
+  if (haelt) {
+    TRY(gang.speicher.aktion_ende(nummer, Aktionsstand::abgelehnt, Json()));
+    ++*gang.state.sync_stand;
+    nach_dem_verwerfen(gang.state);
+  }
+  return gang.speicher.sagen(
+      gang.id, "assistent",
+      name_von(brief->argumente) + (haelt ? " ist aus dem Postausgang genommen und geht so nicht hinaus."
+                                          : " ist schon unterwegs und lässt sich nicht mehr aufhalten."),
+      now_ms());
 }
 
 Json wie_gerufen(const Gang& gang) {

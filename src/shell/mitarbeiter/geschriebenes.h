@@ -21,7 +21,8 @@ Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes);
 
 // A call that changes something of these.
 struct Aenderung {
-  int64_t karte = 0;                      // that it takes the place of; 0: none
+  int64_t nummer = 0;                     // of what it changes; 0: nothing
+  int64_t karte = 0;                      // … when that is a card, whose place it takes
   Json entwurf;                           // … and the draft
   bool liegt_vor = false;                 // the draft or the card says just this already
   std::vector<std::string> uebergangene;  // fields that were left empty, and stay as they were
@@ -30,6 +31,9 @@ struct Aenderung {
 // Nothing when it names none.
 tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const werkzeuge::Werkzeug& werkzeug,
                                       std::string_view name, const Json& ersetzt, Json& argumente);
+
+// A letter that waits in the outbox isn't to go as it is, or not at all. The user is told what became of it.
+Result<void> aus_dem_postausgang(const Gang& gang, int64_t nummer);
 
 // The steps of a job with its calls as the model has made them, without what the program notes and fills in.
 Json wie_gerufen(const Gang& gang);

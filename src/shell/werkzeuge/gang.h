@@ -26,6 +26,7 @@ struct Geschriebenes {
   Json namen;          // … and what ids in them stand for
   Json weiter;         // what another version takes over from it
   Json entwurf;        // … and whose place that takes: see `ersetzter_entwurf` in briefe.h
+  std::string marke;   // of a letter that waits in the outbox
 };
 
 // One job while a step of it runs.
