@@ -8,6 +8,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "fenster/webkit/ansicht.h"
@@ -181,6 +182,7 @@ public:
     if (art == Art::anderes || std::ranges::count(gegebene_, ereignis, &Ereignis::get)) return false;
     if (!reicht_nach_) {
       if (art == Art::taste ? tastenrest.gehoert_dazu(ereignis) : war_fuer_anderes(ereignis)) return true;
+      if (art == Art::bewegung && zittert(ereignis)) return true;
       if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
       // A click isn't meant for what will stand there.
       if (!bereit()) return art == Art::klick || (art == Art::taste && tippt_voraus() && halte(ereignis));
@@ -202,9 +204,24 @@ public:
 private:
   bool bereit() const { return !laedt_ && !hebt_auf_; }
 
+  // WebKit would take a click for dragging after three pixels. Text is marked by each of them, and lines are
+  // moved: there the pointer is no arrow.
+  bool zeigt_pfeil() const {
+    GdkCursor* zeiger = gtk_widget_get_cursor(GTK_WIDGET(seite_));
+    const char* name = zeiger ? gdk_cursor_get_name(zeiger) : nullptr;
+    return !name || std::string_view(name) == "default";
+  }
+  // Once it has moved, each step counts, and also when the button was let go of at the end of a drag.
+  bool zittert(GdkEvent* bewegung) {
+    haelt_still_ = haelt_still_ && (gdk_event_get_modifier_state(bewegung) & GDK_BUTTON1_MASK) &&
+                   selbe_stelle(gedrueckt_.get(), bewegung);
+    return haelt_still_;
+  }
+
   // Nobody can have seen yet what lies under the mouse now.
   bool war_fuer_anderes(GdkEvent* ereignis) {
     if (gdk_event_get_event_type(ereignis) != GDK_BUTTON_PRESS) return false;
+    haelt_still_ = false;
     const gint64 jetzt = g_get_monotonic_time();
     const gint64 davor = std::exchange(geklickt_, jetzt);
     if (jetzt - gezeigt_ < nachklang || (klickort_ != this && jetzt - davor < nachklang)) return true;
@@ -218,6 +235,7 @@ private:
     }
     g_clear_weak_pointer(&geoeffnet_);
     gedrueckt_.reset(gdk_event_ref(ereignis));
+    haelt_still_ = zeigt_pfeil();
     return false;
   }
 
@@ -369,6 +387,7 @@ private:
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
   Ereignis gedrueckt_;                  // a button, the last time
+  bool haelt_still_ = false;            // … and the hand hasn't moved since
   WebKitWebView* geoeffnet_ = nullptr;  // the last window that was called for here
   gint64 gezeigt_ = 0;                  // when it came to the screen
   static inline gint64 geklickt_ = 0;   // when and where somebody did last, in any window
