@@ -15,7 +15,7 @@ afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
 
 const knopf = (name) => seite.getByRole("button", { name, exact: true });
 const gemerkt = () => seite.waitForFunction(() => localStorage.getItem("qd.spamfilter"));
-const gehalten = (betreff) => seite.locator(".qd-quarantaene li", { hasText: betreff });
+const gehalten = (betreff) => seite.locator(".qd-quarantaene > li", { hasText: betreff });
 
 test("the user connects the filter in the browser", async () => {
   await seite.keyboard.press("Control+,");

@@ -5,6 +5,7 @@ import { Dialog } from "../../teile/Dialog";
 import { verlasseFormular } from "../../teile/formularende";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Plaetze } from "../../teile/Plaetze";
 import { setzeKategorien } from "../post/aendern";
 import { faerbeKategorie, kategorien, ladeKategorien, vergissKategorie } from "../post/kategorienliste";
 import type { Bezug } from "../post/stand";
@@ -79,7 +80,7 @@ export function Kategorienwahl({
         </Knopf>
       }
     >
-      <ul className="qd-kategorienwahl">
+      <Plaetze als="ul" className="qd-kategorienwahl">
         {[...bekannt, ...unbekannt].map((k) => (
           <li key={k.name}>
             <label>
@@ -106,7 +107,7 @@ export function Kategorienwahl({
             <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={() => vergissKategorie(k.name)} />
           </li>
         ))}
-      </ul>
+      </Plaetze>
       <div className="qd-kategorie-neu">
         <input
           className="qd-eingabe"

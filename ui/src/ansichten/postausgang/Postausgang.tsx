@@ -8,6 +8,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { melde, meldeFehler } from "../../teile/Meldungen";
+import { Plaetze } from "../../teile/Plaetze";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Ausgangsauftrag } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
@@ -82,11 +83,11 @@ export function Postausgang() {
       {!auftraege && !fehler && <Gerippe zeilen={4} hoch />}
       {auftraege?.length === 0 && <Leer symbol="paper-plane-tilt">Hier wartet nichts.</Leer>}
       {auftraege && auftraege.length > 0 && (
-        <ul>
+        <Plaetze als="ul">
           {auftraege.map((a) => (
             <Auftrag key={a.marke} a={a} />
           ))}
-        </ul>
+        </Plaetze>
       )}
     </div>
   );

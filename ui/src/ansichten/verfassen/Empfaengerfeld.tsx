@@ -3,6 +3,7 @@ import { gesehen } from "../../grund/gesehen";
 import { alsEintrag } from "../../grund/namen";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
+import { Plaetze } from "../../teile/Plaetze";
 import type { BekannteAdresse } from "../../typen";
 import {
   adresseVon,
@@ -108,7 +109,10 @@ export function Empfaengerfeld({
     aendere({ fest: dazu(wert.fest, neue), text: "" });
     setOffen(false);
   };
-  const entferne = (i: number) => aendere({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
+  const entferne = (i: number) => {
+    aendere({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
+    if (verborgen) setGezeigt(gezeigt - 1); // nobody comes in their place
+  };
   /** Back into the text, to correct it. */
   const bearbeite = (i: number) => {
     aendere({
@@ -155,7 +159,7 @@ export function Empfaengerfeld({
         className="qd-empfaengerfeld-inhalt"
         onClick={() => eingabe.current?.focus({ preventScroll: true })}
       >
-        <div className="qd-personen">
+        <Plaetze als="div" className="qd-personen">
           {verborgen > 0 && (
             <button type="button" className="qd-verweis" onClick={() => setGezeigt(gezeigt + STUECK)}>
               {zahl(verborgen)} weitere
@@ -205,7 +209,7 @@ export function Empfaengerfeld({
             onKeyDown={taste}
             onBlur={() => wert.text.trim() && nimm(zerlege(wert.text))}
           />
-        </div>
+        </Plaetze>
         {vorschlaege.length > 0 && (
           <ul id={`${kennung}-liste`} role="listbox" aria-label="Vorschläge" className="qd-vorschlaege">
             {vorschlaege.map((a, i) => (
