@@ -318,6 +318,9 @@ test("a file that was taken out of a forwarded message stays out when the letter
   const wieder = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterschreiben" }).click());
   await wieder.locator(".qd-anlage").first().waitFor();
   assert.equal(await wieder.locator(".qd-anlage-verworfen").count(), 1);
+  await wieder.getByRole("button", { name: "Doch mitschicken" }).click();
+  await wieder.getByRole("button", { name: "Aus der Liste nehmen" }).first().waitFor();
+  assert.equal(await wieder.locator(".qd-anlage-verworfen").count(), 0);
 });
 
 test("a letter whose files weren't there yet says that it hasn't gone, also once they are", async () => {

@@ -369,7 +369,7 @@ test("a text whose window was closed is offered again", async () => {
   const senden = weiter.getByRole("button", { name: "Senden" });
   assert.ok(await senden.isDisabled());
   await weiter.getByRole("button", { name: "Aus der Liste nehmen" }).click();
-  await weiter.getByText("Unterwegs.txt").waitFor({ state: "detached" });
+  await weiter.getByText("Unterwegs.txt").waitFor({ state: "hidden" });
   assert.ok(await senden.isEnabled());
   await weiter.keyboard.press("Escape");
   await weiter.getByRole("button", { name: "Verwerfen", exact: true }).click();

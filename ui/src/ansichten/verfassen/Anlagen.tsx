@@ -4,6 +4,7 @@ import { groesse, klassen } from "../../grund/text";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Plaetze } from "../../teile/Plaetze";
 import type { Anlage as Datei, UebernahmeAnhang } from "../../typen";
 import { istZeigbar, zeigeAnhang, zeigeAnlage } from "../betrachter/betrachter";
 import { speichereAnhang } from "../dateiwahl/speichern";
@@ -40,23 +41,15 @@ export function Anlagen({
   onEntfernen: (anlage: Datei) => void;
   onVerzicht: (name: string) => void;
 }) {
-  const { wert, fehler, tu, verwirf, verzichte } = uebernahme;
+  const { wert, fehler, tu, verwirf, nimmDoch, verzichte } = uebernahme;
   const klagen = [
     fehler,
     wert?.klage,
     ...(wert?.anhaenge ?? []).map((a) => a.klage && `${a.name}: ${erklaere(a.klage).satz}`),
   ];
   const gescheitert = wert?.anhaenge.some((a) => a.zustand === "fehler");
-  if (
-    !anlagen.length &&
-    !kommend.length &&
-    !fehlend.length &&
-    !wert?.anhaenge.length &&
-    !klagen.some(Boolean)
-  )
-    return null;
   return (
-    <section className="qd-anlagen" aria-label="Anhänge">
+    <Plaetze als="section" className="qd-anlagen" aria-label="Anhänge">
       {wert?.anhaenge.map((a, i) => (
         <Anlage
           key={a.anhang}
@@ -70,6 +63,7 @@ export function Anlagen({
               : undefined
           }
           onEntfernen={a.zustand === "verworfen" ? undefined : () => verwirf(i)}
+          onDoch={a.zustand === "verworfen" && nimmDoch ? () => nimmDoch(i) : undefined}
         />
       ))}
       {anlagen.map((a) => (
@@ -87,7 +81,7 @@ export function Anlagen({
       ))}
       {fehlend.map((name, i) => (
         <Anlage
-          key={`${i}/${name}`}
+          key={`${fehlend.slice(i).filter((n) => n === name).length}/${name}`}
           name={name}
           bytes={0}
           zustand="fehlt, bitte neu anhängen"
@@ -110,7 +104,7 @@ export function Anlagen({
           Noch einmal versuchen
         </Knopf>
       )}
-    </section>
+    </Plaetze>
   );
 }
 
@@ -121,6 +115,7 @@ function Anlage({
   art,
   onZeigen,
   onEntfernen,
+  onDoch,
 }: {
   name: string;
   bytes: number;
@@ -128,6 +123,7 @@ function Anlage({
   art?: UebernahmeAnhang["zustand"];
   onZeigen?: () => void;
   onEntfernen?: () => unknown;
+  onDoch?: () => unknown;
 }) {
   const holt = art === "holt" || art === "offen";
   return (
@@ -145,6 +141,7 @@ function Anlage({
       )}
       <small>{zustand ?? groesse(bytes)}</small>
       {onEntfernen && <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={onEntfernen} />}
+      {onDoch && <Symbolknopf symbol="arrow-u-up-left" titel="Doch mitschicken" onClick={onDoch} />}
     </span>
   );
 }

@@ -17,6 +17,8 @@ export interface Uebernahmestand {
   vollstaendig: () => Promise<{ marke?: string } | null>;
   /** The attachment in this place doesn't go along. */
   verwirf: (stelle: number) => Promise<void>;
+  /** It does after all; null where there is nothing to fetch it from. */
+  nimmDoch: ((stelle: number) => Promise<void>) | null;
   /** The letter has them among its own files now. */
   vergiss: () => void;
   /** There when nothing is known about the attachments: the message goes without them. */
@@ -88,12 +90,21 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
     return () => clearTimeout(uhr);
   }, [wert, tu]);
 
+  const setzeHeraus = (neu: string[]) => merke((heraus.current = neu));
   const verwirf = async (i: number) => {
     const a = wert?.anhaenge[i];
     if (!a) return;
-    heraus.current = [...heraus.current, stelle(a, i)];
-    merke(heraus.current);
+    setzeHeraus([...heraus.current, stelle(a, i)]);
     await tu(() => frage(wert.marke));
+  };
+  /** The program has let go of it, and fetches all of them once more. */
+  const nimmDoch = async (i: number) => {
+    const a = wert?.anhaenge[i];
+    if (!a || !quelle) return;
+    const bisher = heraus.current;
+    setzeHeraus(bisher.filter((s) => s !== stelle(a, i)));
+    if (!(await tu(() => befehle.weiterleitung_vorbereiten(quelle)))) return setzeHeraus(bisher);
+    await befehle.weiterleitung_freigeben({ marke: wert.marke }).catch(() => undefined);
   };
 
   return {
@@ -103,6 +114,7 @@ export function useUebernahme(e: Entwurf, merke: (ohne: string[]) => void): Uebe
     tu,
     vollstaendig,
     verwirf,
+    nimmDoch: quelle && !e.uebernahme ? nimmDoch : null,
     vergiss: useCallback(() => {
       lauf.current++;
       setWert(null);
