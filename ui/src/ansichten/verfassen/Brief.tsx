@@ -231,7 +231,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
           onAenderung={brief.merkeBald}
           onDateien={annahme.haenge}
           onEditor={(e) => {
-            editor.current = e;
+            brief.nimmEditor(e);
             if (e && entwurf.an) schreibeAb(e, "start");
           }}
           werkzeuge={

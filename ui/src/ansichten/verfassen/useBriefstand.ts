@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/react";
 import { useCallback, useEffect, useRef, useState, type RefObject } from "react";
 import { befehle } from "../../befehle";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
+import { uebernimmInseln } from "../../teile/schreiben/insel";
 import type { Anlage, Entwurf } from "../../typen";
 import { vorgaenger } from "./bezug";
 import { zerlege } from "./empfaenger";
@@ -28,8 +29,11 @@ export interface Briefstand {
   jetzt: () => Felder;
   setze: (neu: Partial<Felder> | ((alt: Felder) => Partial<Felder>)) => void;
   editor: RefObject<Editor | null>;
+  /** The field for the text has come, or goes. */
+  nimmEditor: (editor: Editor | null) => void;
   /** Names of files that are still on their way. */
   kommend: RefObject<readonly string[]>;
+  /** Whoever has taken away again what they wrote has changed nothing. */
   geaendert: () => boolean;
   /** The text was changed: it is kept a moment later. */
   merkeBald: () => void;
@@ -81,6 +85,22 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     setFelder(jetzt.current);
   }, []);
 
+  /** As nobody had touched it yet. Null when it came touched, or was saved since. */
+  const anfang = useRef<{ felder: string; text: Editor["state"]["doc"] }>(null);
+  const nimmEditor = useCallback((neuer: Editor | null) => {
+    editor.current = neuer;
+    if (neuer && !geaendert.current)
+      anfang.current = { felder: JSON.stringify(jetzt.current), text: neuer.state.doc };
+  }, []);
+  const istWieAmAnfang = () => {
+    uebernimmInseln();
+    return (
+      !kommend.current.length &&
+      JSON.stringify(jetzt.current) === anfang.current?.felder &&
+      Boolean(editor.current?.state.doc.eq(anfang.current.text))
+    );
+  };
+
   const stand = useCallback((): Entwurf => {
     const { an, cc, bcc, anlagen, fehlend, ohne, ...rest } = jetzt.current;
     const reihe = (e: Empfaenger) => alleEmpfaenger(e).join(", ");
@@ -128,6 +148,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   const beginneSichern = useCallback(() => {
     sichert.current = true;
     geaendert.current = false;
+    anfang.current = null;
   }, []);
   const gesichert = useCallback(
     (da: Gesichertes | null) => {
@@ -154,8 +175,9 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     jetzt: () => jetzt.current,
     setze,
     editor,
+    nimmEditor,
     kommend,
-    geaendert: useCallback(() => geaendert.current, []),
+    geaendert: useCallback(() => geaendert.current && !istWieAmAnfang(), []),
     merkeBald,
     stand,
     pruefeAblage,
