@@ -1,3 +1,4 @@
+import { zweiteHaelfte } from "../grund/druck";
 import { aktionssymbol, aktionstext, type Aktion, type Aktionen } from "./aktionen";
 import { Knopf, Symbolknopf, type Knopfart } from "./Knopf";
 
@@ -14,6 +15,9 @@ interface Eigenschaften<T> {
   mitText?: boolean;
   art?: Knopfart;
 }
+
+/** What the last click was for. */
+let geklickt = "";
 
 /** A button for one of a list of actions. Shows nothing while the action is not there. */
 export function Aktionsknopf<T>({
@@ -32,8 +36,15 @@ export function Aktionsknopf<T>({
   hindernis ||= a.hindernis?.(t);
   const titel = hindernis || (a.taste ? `${text} (${a.taste})` : text);
   const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
+  const tu = () => {
+    // By now the next entry may stand there, or the way back. The rest of a double click isn't meant for that.
+    const wofuer = `${text} ${(t as { id?: string }).id}`;
+    if (zweiteHaelfte() && geklickt && wofuer !== geklickt) return undefined;
+    geklickt = wofuer;
+    return a.tu(t);
+  };
   return mitText ? (
-    <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={() => a.tu(t)}>
+    <Knopf {...gemeinsam} mehrmals art={art} title={titel} aria-label={text} onClick={tu}>
       <span>{text}</span>
     </Knopf>
   ) : (
@@ -42,7 +53,7 @@ export function Aktionsknopf<T>({
       titel={text.replace(/ …$/, "")}
       title={titel}
       gefuellt={gefuellt}
-      onClick={() => a.tu(t)}
+      onClick={tu}
     />
   );
 }
