@@ -13,7 +13,7 @@ const TEXTTASTE = /^(Backspace|Delete|Enter| )$/;
 const ZITTERN = 6;
 
 /** What lies over the window. */
-const EBENE = "dialog, [role=menu]";
+const EBENE = "dialog, [role=menu], .qd-daneben";
 /** What stands among others of its kind: in its place the next one would be about something else. */
 const EINES_VON_VIELEN = "[role=option], [role=treeitem], [role=status] > *, li, [data-termin]";
 

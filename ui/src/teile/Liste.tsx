@@ -93,12 +93,9 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   useEffect(() => {
     if (gemeint === null) return;
     const ende = () => setGemeint(null);
-    addEventListener("click", ende, true);
-    addEventListener("keydown", ende, true);
-    return () => {
-      removeEventListener("click", ende, true);
-      removeEventListener("keydown", ende, true);
-    };
+    const wann = ["click", "contextmenu", "keydown"];
+    for (const w of wann) addEventListener(w, ende, true);
+    return () => wann.forEach((w) => removeEventListener(w, ende, true));
   }, [gemeint]);
   const stelle = gewaehlt === null ? -1 : eintraege.findIndex((e) => kennung(e) === gewaehlt);
 

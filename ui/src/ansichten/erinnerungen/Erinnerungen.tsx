@@ -1,8 +1,11 @@
 import { useEffect, useMemo, useRef } from "react";
+import { fokussiereErstes } from "../../grund/fokus";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
+import { Daneben } from "../../teile/Daneben";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
+import { Plaetze } from "../../teile/Plaetze";
 import type { Erinnerung } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { zeige } from "../../zustand/weg";
@@ -27,61 +30,57 @@ export function Erinnerungen() {
   const seit = useMemo(() => Date.now(), [offen]);
   const tafel = useRef<HTMLElement>(null);
   useEffect(starteErinnerungen, []);
-  useEffect(() => {
-    if (!offen) return;
-    tafel.current?.querySelector<HTMLElement>("li > div > button")?.focus();
-    const daneben = (e: PointerEvent) => {
-      const ziel = e.target as Element;
-      if (!tafel.current?.contains(ziel) && !ziel.closest(".qd-glocke")) zeigeErinnerungen(false);
-    };
-    addEventListener("pointerdown", daneben, true);
-    return () => removeEventListener("pointerdown", daneben, true);
-  }, [offen]);
+  const fokussiere = () =>
+    fokussiereErstes(tafel.current?.querySelectorAll<HTMLElement>("li > div > button") ?? []);
+  useEffect(fokussiere, [offen]);
 
   /** The next one has the focus that its button took along. */
   const lege = async (e: Erinnerung, minuten: number | null) => {
     await quittiere(e, minuten);
-    tafel.current?.querySelector<HTMLElement>("li > div > button")?.focus();
+    fokussiere();
   };
   if (!offen) return null;
   return (
-    <section
-      ref={tafel}
-      className="qd-erinnerungen"
-      aria-label="Erinnerungen"
-      onKeyDown={(e) => e.key === "Escape" && zeigeErinnerungen(false)}
-    >
-      <ul aria-live="polite">
-        {geordnet(liste, seit).map((e) => (
-          <li key={e.schluessel} className={klassen(!e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}>
-            <button
-              type="button"
-              className="qd-erinnerung"
-              title="Im Kalender zeigen"
-              onClick={() => void zeigeTag(e.beginnMs)}
-            >
-              <strong>{e.titel || "(ohne Titel)"}</strong>
-              <span>{wann(e, jetzt)}</span>
-              {e.ort && <span>{e.ort}</span>}
-              {mehrere && <small>{e.konto}</small>}
-            </button>
-            <div>
-              <Knopf klein symbol="clock-clockwise" onClick={() => lege(e, 5)}>
-                In 5 Minuten erinnern
-              </Knopf>
-              <Knopf klein onClick={() => lege(e, null)}>
-                Schließen
-              </Knopf>
-            </div>
-          </li>
-        ))}
-      </ul>
-      {fehler && (
-        <p className="qd-fehlertext" role="alert">
-          {fehler}
-        </p>
-      )}
-    </section>
+    <>
+      <Daneben onSchliessen={() => zeigeErinnerungen(false)} />
+      <section
+        ref={tafel}
+        className="qd-erinnerungen"
+        aria-label="Erinnerungen"
+        onKeyDown={(e) => e.key === "Escape" && zeigeErinnerungen(false)}
+      >
+        <Plaetze als="ul" aria-live="polite">
+          {geordnet(liste, seit).map((e) => (
+            <li key={e.schluessel} className={klassen(!e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}>
+              <button
+                type="button"
+                className="qd-erinnerung"
+                title="Im Kalender zeigen"
+                onClick={() => void zeigeTag(e.beginnMs)}
+              >
+                <strong>{e.titel || "(ohne Titel)"}</strong>
+                <span>{wann(e, jetzt)}</span>
+                {e.ort && <span>{e.ort}</span>}
+                {mehrere && <small>{e.konto}</small>}
+              </button>
+              <div>
+                <Knopf klein symbol="clock-clockwise" onClick={() => lege(e, 5)}>
+                  In 5 Minuten erinnern
+                </Knopf>
+                <Knopf klein onClick={() => lege(e, null)}>
+                  Schließen
+                </Knopf>
+              </div>
+            </li>
+          ))}
+        </Plaetze>
+        {fehler && (
+          <p className="qd-fehlertext" role="alert">
+            {fehler}
+          </p>
+        )}
+      </section>
+    </>
   );
 }
 
