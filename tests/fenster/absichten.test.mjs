@@ -113,6 +113,53 @@ test("who types where nothing takes it files no message by correcting that", asy
   await gewaehlt("Sommerfest");
 });
 
+test("a click is one however much the hand trembles, and text is marked by each pixel", async () => {
+  await ansicht("E-Mail");
+  const ziehe = (stelle, weit) =>
+    seite.mouse.move(stelle, "mousedown", 1, "mousemove_relative", weit, 0, "sleep", 0.1, "mouseup", 1);
+  for (const betreff of ["Technik & Praxis", "Sommerfest"]) {
+    await ziehe(await zeile(betreff).first().stelle(), 4);
+    await gewaehlt(betreff);
+  }
+  const ueberschrift = seite.locator(".qd-lesen h1", { hasText: "Sommerfest" });
+  const anfang = await ueberschrift.evaluate((e) => {
+    const text = document.createRange();
+    text.selectNodeContents(e);
+    const { x, y, height } = text.getBoundingClientRect();
+    return { x: x + 2, y: y + height / 2 };
+  });
+  await seite.mouse.move(anfang); // the pointer becomes one for text
+  await new Promise((weiter) => setTimeout(weiter, 700));
+  await ziehe(anfang, 5);
+  await bis(async () => (await seite.frage(() => getSelection().toString())) === "S");
+});
+
+test("a double click on a button above a message is for that message only", async () => {
+  const taten = seite.getByRole("toolbar", { name: "Nachricht" });
+  await zeile("Sommerfest").first().click();
+  await gewaehlt("Sommerfest");
+  await taten.getByRole("button", { name: "Merker setzen" }).dblclick(HAELFTEN);
+  await taten.getByRole("button", { name: "Merker entfernen" }).waitFor();
+  await taten.getByRole("button", { name: "Löschen" }).dblclick(HAELFTEN);
+  await seite.getByText("1 Nachricht gelöscht").waitFor();
+  await seite.keyboard.press("ctrl+z");
+  await zeile("Sommerfest").waitFor();
+});
+
+test("the click that closes a menu does nothing else", async () => {
+  await zeile("Technik & Praxis").first().click();
+  await gewaehlt("Technik & Praxis");
+  const bin = await seite.getByRole("toolbar").getByRole("button", { name: "Löschen" }).stelle();
+  for (const button of ["left", "right"]) {
+    await zeile("Sommerfest").first().click({ button: "right" });
+    await seite.getByRole("menu").waitFor();
+    await seite.mouse.click(bin, { button });
+    await seite.getByRole("menu").waitFor({ state: "detached" });
+  }
+  await new Promise((weiter) => setTimeout(weiter, 500));
+  await gewaehlt("Technik & Praxis");
+});
+
 test("a menu that closes opens nothing in the list behind it", async () => {
   await ansicht("Kontakte");
   const liste = seite.getByRole("listbox", { name: "Kontakte" });
@@ -277,4 +324,26 @@ test("the window that a double click opens stands in front of the one that was c
   await ausfuehren("xdotool", ["type", "Hallo"]);
   await bis(async () => (await text.innerText()).startsWith("Hallo"));
   assert.deepEqual(await offene(), []);
+});
+
+test("of several things that are taken out quickly each is the one that was meant", async () => {
+  await ansicht("Kalender");
+  await seite.keyboard.press("Control+n");
+  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
+  await formular.getByLabel("Teilnehmer").click();
+  await seite.keyboard.type("aaa1@x.de,bbb2@x.de,ccc3@x.de,ddd4@x.de,");
+  const kreuz = (name) => formular.getByRole("button", { name: `${name}@x.de entfernen` });
+  await kreuz("ddd4").waitFor();
+  const [erster, zweiter] = [await kreuz("aaa1").stelle(), await kreuz("bbb2").stelle()];
+  await new Promise((weiter) => setTimeout(weiter, 800));
+  await seite.mouse.move(erster, "click", 1, "sleep", 0.35);
+  await seite.mouse.move(zweiter, "click", 1);
+  const da = () => Promise.all(["aaa1", "bbb2", "ccc3", "ddd4"].map((name) => kreuz(name).count()));
+  await bis(async () => (await da()).join() === "0,0,1,1");
+  // Whoever types on doesn't do it behind their room.
+  await seite.keyboard.type("eee5@x.de,");
+  await kreuz("eee5").waitFor();
+  await bis(async () => (await formular.locator(".qd-person").count()) === 3);
+  await seite.keyboard.press("Escape");
+  await knopf("Verwerfen").click();
 });
