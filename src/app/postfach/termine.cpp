@@ -111,10 +111,22 @@ std::string mit_heutigem_ende(const std::string& serie, const std::string& geseh
   return neu->rrule();
 }
 
-// At some providers the id of a series' date only says which one of them it is. Where others have given the
-// series another rhythm, it names quite another day by now.
-bool ist_derselbe(int64_t gesehen, int64_t jetzt) {
+bool in_derselben_woche(int64_t gesehen, int64_t jetzt) {
   return std::abs(gesehen - jetzt) < 7 * zeit::tag_ms;
+}
+
+// At some providers the id of a series' date only says which one of them it is. Where others have given the
+// series another rhythm, it names quite another day by now, and the series may have another date on the day
+// that the user saw.
+Result<bool> ist_derselbe(Backend& anbieter, int64_t gesehen, const CalendarEvent& jetzt) {
+  const int64_t tag = erster_tag({.beginn_ms = gesehen, .ganztaegig = jetzt.ganztaegig});
+  if (erster_tag(jetzt) == tag) return true;
+  if (!in_derselben_woche(gesehen, jetzt.beginn_ms)) return false;
+  const int64_t mitternacht = uhr_fuer(jetzt.ganztaegig).tagesbeginn(tag * zeit::tag_ms);
+  const auto an_dem_tag = TRY(vom_anbieter(anbieter.events(mitternacht, mitternacht + zeit::tag_ms)));
+  return std::ranges::none_of(an_dem_tag.termine, [&](const CalendarEvent& jeder) {
+    return serie_von(jeder) == serie_von(jetzt) && erster_tag(jeder) == tag;
+  });
 }
 
 std::unexpected<ApiError> anderer_termin() {
@@ -201,8 +213,8 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
 
     if (bisher && eingabe.vorher && !serie_von(*bisher).empty()) {
       const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
-      if (dort && !ist_derselbe(eingabe.vorher->beginnMs, dort->beginn_ms) &&
-          dort->beginn_ms != eingabe.beginnMs)
+      if (dort && dort->beginn_ms != eingabe.beginnMs &&
+          !TRY(ist_derselbe(*anbieter, eingabe.vorher->beginnMs, *dort)))
         return anderer_termin();
     }
 
@@ -370,7 +382,7 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
         return jeder.termin && jeder.termin->id == gezogen->id;
       });
       const bool folgt = einzeln == wechsel.einzelne.end() || einzeln->eigentlich == jetzt.beginnMs;
-      if (folgt && ist_derselbe(von.beginnMs, jetzt.beginnMs) && jetzt.ganztaegig == von.ganztaegig)
+      if (folgt && in_derselben_woche(von.beginnMs, jetzt.beginnMs) && jetzt.ganztaegig == von.ganztaegig)
         von = jetzt;
       if (einzeln != wechsel.einzelne.end() && jetzt == von) wechsel.gezogen = einzeln->tag;
     } else if (geht_weiter && frueher->gezogen) {
@@ -406,8 +418,9 @@ Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
   const auto hier = TRY(termin_lesen(store(), konto(), TRY(heutige_kennung(store(), konto(), id))));
   if (hier && !serie_von(*hier).empty()) {
-    const auto dort = TRY(termin_holen(id));
-    if (dort && !ist_derselbe(hier->beginn_ms, dort->beginnMs)) return anderer_termin();
+    const auto anbieter = TRY(backend());
+    const auto dort = TRY(vom_anbieter(anbieter->event_by_id(hier->id)));
+    if (dort && !TRY(ist_derselbe(*anbieter, hier->beginn_ms, *dort))) return anderer_termin();
   }
   if (!TRY(termine_der_serie(store(), konto(), id)).empty()) {
     const auto anbieter = TRY(backend());
