@@ -37,9 +37,11 @@ struct TerminEingabe {
   std::optional<std::string> serie;      // RRULE text; none: the stored one, on the days of the new beginning
   std::optional<Terminblick> vorher;     // as the user saw it: what is still the same is not changed
   std::optional<std::string> formular;   // stays the same when it is saved again: nothing is done twice
+  std::optional<int64_t> terminMs = {};  // of a series: when the date begins at which its form was opened
   bool puenktlich = false;               // reminds exactly at its time; only for a new appointment
   bool abDann = false;                   // of a series: its dates before the new beginning stay as they are
-  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular)
+  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular,
+         terminMs)
   DEFAULTED(teilnehmer)
 };
 

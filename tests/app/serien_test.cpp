@@ -970,6 +970,30 @@ TYPED_TEST(Serien, NothingHappensToAnotherDateThanTheUserSaw) {
   }
 }
 
+// The form was opened at its sixteenth date. On the telephone the series goes on at eleven from the eleventh
+// on, or is only called something else.
+TYPED_TEST(Serien, AFormIsAboutTheDateAtWhichItWasOpened) {
+  for (const bool anew : {true, false}) {
+    this->neue_serie(false);
+    const Seriensoll serie = this->alle.back();
+    const CalendarEvent ganze = OK(this->anbieter.backend()->event_by_id(serie.id)).value();
+    TerminEingabe von_hier = this->form(ganze), telefon = this->form(ganze);
+    telefon.titel = "Vom Telefon";
+    if (anew) telefon.beginnMs = this->um(serie.termine[10].regeltag, 11);
+    telefon.endeMs = telefon.beginnMs + stunde;
+    OK(this->geraet(1).termin_speichern(telefon));
+    const auto vorher = this->ist();
+    von_hier.ort = "Saal";
+    von_hier.terminMs = this->um(serie.termine[15].regeltag, 9);
+    von_hier.formular = this->neues_formular();
+    EXPECT_NE(this->postfach().termin_speichern(von_hier).has_value(), anew);
+    EXPECT_EQ(this->ist() == vorher, anew);
+    if (!anew) continue;
+    von_hier.terminMs = this->um(serie.termine[5].regeltag, 9);
+    OK(this->postfach().termin_speichern(von_hier));
+  }
+}
+
 // With a link in it, which no plain text can hold.
 TYPED_TEST(Serien, TheFirstDateKeepsItsAgendaWhenItsSeriesBeginsAnew) {
   constexpr const char* agenda = R"(<p>1. <a href="https://plan.example/47">Plan</a></p>)";

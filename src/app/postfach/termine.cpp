@@ -140,6 +140,16 @@ bool hat_dateien(const CalendarEvent& termin) {
                              [](const auto& jede) { return jede.first.ends_with(".dateien"); });
 }
 
+// Others may have let a series begin anew, or end, before the date at which its form was opened.
+bool endet_inzwischen(const TerminEingabe& eingabe, const CalendarEvent& bisher) {
+  if (!eingabe.terminMs || !eingabe.vorher || !bisher.wiederholung) return false;
+  const int64_t tag = erster_tag({.beginn_ms = *eingabe.terminMs, .ganztaegig = eingabe.vorher->ganztaegig});
+  CalendarEvent gesehen = bisher;
+  gesehen.beginn_ms = eingabe.vorher->beginnMs;
+  gesehen.wiederholung = eingabe.vorher->serie;
+  return endet_vor(bisher, tag) && !endet_vor(gesehen, tag);
+}
+
 std::unexpected<ApiError> fester_rhythmus() {
   return std::unexpected(
       ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
@@ -204,6 +214,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     // … nor count from where this very form has ended a series. The rest of it others may have changed since.
     const bool geht_weiter = frueher && (frueher->teilt || !frueher->gilt);
     const std::string fassung = frueher && !frueher->gilt ? frueher->fassung : bisher ? bisher->fassung : "";
+    if (bisher && !geht_weiter && endet_inzwischen(eingabe, *bisher)) return anderer_termin();
     if (bisher && ist_serie(*bisher) && geht_weiter) {
       if (bisher->id == frueher->bisher.id)
         bisher->wiederholung = frueher->bisher.wiederholung;

@@ -61,6 +61,7 @@ export async function bearbeite(t: Termin): Promise<void> {
       nachricht: alt.nachricht ?? "",
       teilnehmer: alt.teilnehmer,
       regel: alt.wiederholung,
+      ...(ganz && { terminMs: t.beginnMs }),
     },
   });
 }

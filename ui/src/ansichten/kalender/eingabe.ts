@@ -16,6 +16,8 @@ export interface Eingabe extends Zeiten {
   nachricht: string;
   teilnehmer: readonly string[];
   regel: string | null;
+  /** When the date begins at which the form of its series was opened. */
+  terminMs?: number;
 }
 
 const NEU = "neu:";

@@ -411,6 +411,7 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
         vorher: { ...blick(alt), nachricht: alt.nachricht, serie: alt.wiederholung },
         konto: alt.konto,
         formular: e.nummer,
+        terminMs: e.terminMs ?? null,
       }),
     ),
   );
