@@ -35,3 +35,17 @@ test("a letter that names no mailbox comes from the one in which the user is", a
     expect(gesagt.join()).toContain("team@firma.example");
   }
 });
+
+// A window of its own hasn't asked yet which mailboxes there are.
+test("… and from none that was removed since", async () => {
+  let brief = "";
+  vi.stubGlobal("fetch", (wohin: string, { body }: RequestInit) => {
+    if (String(body).includes("/plan.pdf")) brief = String(body);
+    const ich = { konten: [{ adresse: "ich@firma.example" }], konto_aktuell: "ich@firma.example" };
+    const antwort = Object.entries(ich).find(([befehl]) => wohin.endsWith(`/${befehl}`))?.[1] ?? null;
+    return Promise.resolve(new Response(JSON.stringify(antwort)));
+  });
+  setzeHier(() => "team@firma.example");
+  await verfasse({ dateien: ["/plan.pdf"] });
+  expect(brief).toContain("ich@firma.example");
+});
