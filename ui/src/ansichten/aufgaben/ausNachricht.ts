@@ -13,10 +13,14 @@ export function zeigeAufgabe(konto: string, id: string): void {
 }
 
 /** Makes a task that leads back to its message. Beside a shared mailbox it is the user's own. */
-export async function merkeDazu(titel: string, n: { id: string; konto: string }) {
+export async function merkeDazu(
+  titel: string,
+  n: { id: string; konto: string },
+  faelligMs: number | null = null,
+) {
   await kenneKonten();
   const konto = eigenesKonto(n.konto);
-  const aufgabe = { titel, faelligMs: null, erledigt: false, quelle: n.id, quelleKonto: n.konto, konto };
+  const aufgabe = { titel, faelligMs, erledigt: false, quelle: n.id, quelleKonto: n.konto, konto };
   return { id: await befehle.aufgabe_merken(aufgabe), konto };
 }
 

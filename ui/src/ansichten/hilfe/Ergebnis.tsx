@@ -10,7 +10,7 @@ import { eigenesKonto, kenneKonten } from "../../zustand/postfach";
 import { merkeDazu } from "../aufgaben/ausNachricht";
 import { Kasten } from "./Kasten";
 import { Signaturkontakt } from "./Signaturkontakt";
-import { terminzeit } from "./terminzeit";
+import { fristtag, terminzeit } from "./terminzeit";
 
 type Einfaches = Exclude<Hilfsergebnis, { kind: "options" | "drafts" }>;
 
@@ -68,8 +68,17 @@ export function Ergebnis({
 function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kind: "tasks" }>>) {
   const { wert: da, neu } = useLaden(n.id, () => befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto }));
   if (!ergebnis.tasks.length) return <p>Aus dieser Nachricht folgt für dich keine Aufgabe.</p>;
-  const uebernimm = (titel: string) =>
-    merkeDazu(titel, { id: n.id, konto }).then(neu, (e: unknown) => meldeFehler(e));
+  const uebernimm = async ({ title, due }: { title: string; due: string }) => {
+    const tag = fristtag(due, n.receivedAt);
+    try {
+      await merkeDazu(title, { id: n.id, konto }, tag);
+      if (tag === null && due.trim() && !/^(ohne|keine) /i.test(due))
+        melde(`„${due}“ steht noch nicht in der Aufgabe: Bitte trag die Frist selbst ein.`, "fehler");
+      neu();
+    } catch (e) {
+      meldeFehler(e);
+    }
+  };
   return (
     <ul className="qd-hilfe-liste">
       {ergebnis.tasks.map((a, i) => (
@@ -81,7 +90,7 @@ function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kin
           {da?.some((b) => b.titel === a.title) ? (
             <small>Eingetragen</small>
           ) : (
-            <Antwortknopf klein disabled={!da} onClick={() => uebernimm(a.title)}>
+            <Antwortknopf klein disabled={!da} onClick={() => uebernimm(a)}>
               Übernehmen
             </Antwortknopf>
           )}

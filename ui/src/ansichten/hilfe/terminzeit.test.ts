@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { terminzeit } from "./terminzeit";
+import { fristtag, terminzeit } from "./terminzeit";
 
 test("a proposed time has the date that it names, or is counted from the message", () => {
   const mittwoch = new Date(2026, 11, 16, 10, 30).getTime();
@@ -42,4 +42,23 @@ test("a proposed time has the date that it names, or is counted from the message
   ]) {
     expect(zeit(text), text).toBeNull();
   }
+});
+
+test("a suggested task is due on the day that stands beside it", () => {
+  const mittwoch = new Date(2026, 11, 16, 10, 30).getTime();
+  const tag = (text: string) => {
+    const ms = fristtag(text, mittwoch);
+    return ms === null ? null : new Date(ms).toISOString();
+  };
+  for (const text of [
+    "bis 17.12.2026",
+    "am Donnerstag um 9 Uhr",
+    "bis spätestens Donnerstag, bis 12:00",
+    "morgen",
+  ])
+    expect(tag(text), text).toBe("2026-12-17T00:00:00.000Z");
+  expect(tag("bis zum 16. Februar")).toBe("2027-02-16T00:00:00.000Z");
+  expect(tag("bis Mittwoch")).toBe("2026-12-23T00:00:00.000Z");
+  for (const text of ["ohne Frist", "bis Monatsende", "Freitag oder Montag", ""])
+    expect(tag(text), text).toBeNull();
 });

@@ -73,3 +73,18 @@ export function terminzeit(
   }
   return { beginnMs: beginn.getTime(), endeMs: ende.getTime(), ganztaegig: false };
 }
+
+/** "bis", "am", "bis spätestens zum": they stand before a day, and before its time. */
+const VORWORT = /^(?:(?:bis|spätestens|zum|am|kommenden)\s+)+/iu;
+
+/** The day, as tasks have it, of "bis 16.02.2027" or "am Donnerstag um 9 Uhr"; null when it names none. */
+export function fristtag(text: string, empfangen: number): number | null {
+  const ab = new Date(empfangen);
+  const gemeint = tag(text.trim().replace(VORWORT, ""), ab);
+  const rest = gemeint?.rest.replace(VORWORT, "") ?? "";
+  if (!gemeint || !(GANZTAEGIG.test(rest) || UHRZEIT.test(rest))) return null;
+  // Who means today says so.
+  const woche = gemeint.nurWochentag && gemeint.tag <= ab ? 7 : 0;
+  const { tag: t } = gemeint;
+  return Date.UTC(t.getFullYear(), t.getMonth(), t.getDate() + woche);
+}
