@@ -63,6 +63,10 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
   if (ist_betreff || hilfe.art == Schreibart::ausformulieren)
     return Schreibergebnis{ist_betreff, std::move(*text)};
   const std::string gesagtes = ohne_berichtigtes(eingabe.text);
+  // One "drei" more may only count what is there. In the place of a "zwei" it is another number.
+  if (const auto neue = fremde_zahlen(quelle, *text, 1, Zahlenwahl::auch_worte);
+      !neue.empty() && !fremde_zahlen(*text, gesagtes, 1, Zahlenwahl::auch_worte).empty())
+    return erfunden(neue[0]);
   if (const auto zahlen = fremde_zahlen(*text, gesagtes, 1); !zahlen.empty()) return verloren(zahlen[0]);
   if (const auto tage = fremde_tage(*text, gesagtes, /*auch_neben_daten=*/false); !tage.empty())
     return verloren(tage[0]);  // "bis Freitag" is a date, too

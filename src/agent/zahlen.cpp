@@ -526,8 +526,10 @@ std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string
     if (fremde.size() == hoechstens) break;
     // Other words count as numbers only where digits say the same.
     const bool monatsname = zahl.ist_wort() && !zahl.monat.empty() && !zahl.nur_name;
+    const bool zahlwort = wahl == Zahlenwahl::auch_worte && zahl.werte[0] != ein && zahl.werte[0] != "1";
     if (wahl == Zahlenwahl::angaben && zahl.ist_kleine_anzahl()) continue;
-    if (zahl.zaehlt_auf || (zahl.ist_wort() && !monatsname) || steht_in_rufnummer(zahl)) continue;
+    if (zahl.zaehlt_auf || (zahl.ist_wort() && !monatsname && !zahlwort) || steht_in_rufnummer(zahl))
+      continue;
     if (!bekannt.decken(zahl)) fremde.push_back(zahl.datum.empty() ? zahl.geschrieben : zahl.datum);
     bekannt.aufnehmen(zahl);
   }

@@ -8,7 +8,8 @@ namespace tamrek_agent {
 
 enum class Zahlenwahl {
   alle,
-  angaben,  // dates, times, amounts and what is large, but not "3 Fragen": whoever sums up counts
+  auch_worte,  // "drei" and the like, too
+  angaben,     // dates, times, amounts and what is large, but not "3 Fragen": whoever sums up counts
 };
 
 // The numbers of `text` that `quelle` does not have, as they are written, each once. What counts is the

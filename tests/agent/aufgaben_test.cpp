@@ -243,6 +243,8 @@ TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
       {"1,50 Euro", "1,5 Euro"},
       {"23.450,50 Euro", "23,450.50 euro"},
       {"zwei Winden, 3 Seile", "2 Winden, drei Seile"},
+      {"Schicken Sie uns beide Winden.", "Schickt uns die zwei Winden."},
+      {"Wir brauchen zwei Winden und Seile.", "Wir brauchen Winden und Seile."},
       {"Erst messen, dann bohren.", "1. Messen\n2. Bohren"},
       {"1,2 Mio. Umsatz", "1.200.000 Umsatz"},
       {"um 9.30 Uhr", "um 09:30 Uhr"},
@@ -282,6 +284,7 @@ TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
         std::pair("am 1. Mai und 2. Juni", "am 2. Mai und 1. Juni"),
         std::pair("Lieferung im Mai", "5 Stück im Mai"),
         std::pair("Lieferung im Mai", "Lieferung im Juni"),
+        std::pair("zwei Exemplare bis Montag", "drei Exemplare bis Montag"),
         std::pair("eine Rückfrage", "1 % Skonto"),
         std::pair("2. Rate fällig", "3. Rate fällig"),
         std::pair("Anzahlung\n2. Rate fällig", "Anzahlung\n3. Rate fällig")})
