@@ -120,6 +120,19 @@ TEST_F(LeserTest, AMessageWithAllThatThePagesShow) {
   EXPECT_EQ(ok(tamrek_app::message(leser, "", "1")), std::nullopt);  // an empty account is one of its own
 }
 
+TEST_F(LeserTest, ColumnsStandWhateverTheirBlanksAre) {
+  auto message = nachricht("1", 5);
+  for (const std::string blank : {" ", "\u00A0", "\u2003", "\u3000"}) {
+    const std::string text = "Soll" + blank + blank + "Haben\n10\n" + blank + blank + blank + "55";
+    message.body_text = text + blank;
+    ok(upsert_message(store, message));
+    EXPECT_THAT(ok(spalten(leser, {}, "1")), ElementsAre(text));
+  }
+  message.body_text = "10\u00A0Stück am Montag";
+  ok(upsert_message(store, message));
+  EXPECT_THAT(ok(spalten(leser, {}, "1")), IsEmpty());
+}
+
 TEST_F(LeserTest, WhoHasAListGetsOnlyWhatIsDifferent) {
   for (int i = 1; i <= 4; ++i) ok(upsert_message(store, nachricht(std::to_string(i), i)));
   const auto lesen = [&](const std::vector<uint64_t>& kennt) {

@@ -95,11 +95,18 @@ std::vector<std::string> absaetze(std::string_view text, bool mit_luecken = fals
   return absaetze;
 }
 
-// Whether a gap in a line says where something stands.
+// Whether a gap in a line says where something stands, whatever kind of blanks it is made of.
 bool hat_spalten(std::string_view text) {
   return std::ranges::any_of(base::split(text, '\n'), [](std::string_view zeile) {
     zeile = base::trim_end(zeile);
-    return zeile.contains("  ") || zeile.contains('\t');
+    bool davor = false;
+    for (size_t i = 0; i < zeile.size();) {
+      const char32_t zeichen = base::next_char(zeile, i);
+      const bool blank = base::is_space(zeichen);
+      if (zeichen == '\t' || (blank && davor)) return true;
+      davor = blank;
+    }
+    return false;
   });
 }
 
