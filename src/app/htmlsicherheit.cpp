@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/record.h"
@@ -124,19 +125,26 @@ std::string sicherer_stil(std::string_view wert) {
   return stil;
 }
 
-std::string sichere_attribute(std::string_view element, const std::vector<HtmlStuecke::Attribut>& attribute) {
+// Where the HTML is to stand: among others, or alone in a file, where its styles reach nothing else.
+enum class Ort { seite, datei };
+const Erlaubt::Worte nur_in_dateien = {"class", "id", "hidden", "media", "text"};
+
+std::string sichere_attribute(std::string_view element, const std::vector<HtmlStuecke::Attribut>& attribute,
+                              Ort ort) {
   std::string aus;
   std::vector<std::string> namen;
   for (const HtmlStuecke::Attribut& attribut : attribute) {
     if (attribut.name.size() > 20) continue;  // none of the allowed ones
     const std::string name = base::lower_ascii(attribut.name);
-    if (!steht_in(erlaubt().attribute, name) || std::ranges::find(namen, name) != namen.end()) continue;
+    const bool bleibt =
+        steht_in(erlaubt().attribute, name) || (ort == Ort::datei && steht_in(nur_in_dateien, name));
+    if (!bleibt || std::ranges::find(namen, name) != namen.end()) continue;
     namen.push_back(name);
 
     std::string wert = tamrek_core::html_attribut(attribut.wert);
     if (name == "href" || name == "src" || name == "cite") {
       if (!ist_sichere_adresse(wert, element == "img" && name == "src")) continue;
-    } else if (name == "style") {
+    } else if (name == "style" && ort == Ort::seite) {
       wert = sicherer_stil(wert);
       if (wert.empty()) continue;
     }
@@ -182,6 +190,8 @@ const Element* element_namens(std::string_view name) {
 // Writes the elements so that a browser, which closes some of them unasked, finds the same ones.
 class Schreiber {
 public:
+  explicit Schreiber(Ort ort) : ort_(ort) {}
+
   void text(std::string_view text, bool woertlich) {
     for (const char c : text) {
       if (c == '<')
@@ -195,11 +205,13 @@ public:
     }
   }
 
+  void marke(std::string_view fertige) { out_ += fertige; }
+
   void anfang(const Element& element, const std::vector<HtmlStuecke::Attribut>& attribute) {
     if (!platz_schaffen(element)) return;
     // Browsers stop nesting at a few hundred elements, too.
     if (element.hat_inhalt() && offen_.size() == 200) return;
-    out_ += "<" + element.name + sichere_attribute(element.name, attribute) + ">";
+    out_ += "<" + element.name + sichere_attribute(element.name, attribute, ort_) + ">";
     if (element.hat_inhalt()) offen_.push_back({&element});
   }
 
@@ -280,31 +292,53 @@ private:
     if (stelle && ist(*offen_[*stelle].element, eintraege)) schliessen(*stelle);
   }
 
+  Ort ort_;
   std::string out_;
   std::vector<Offen> offen_;
 };
 
-}  // namespace
-
-std::string bereinigen(std::string_view html) {
-  Schreiber schreiber;
+std::string rein(std::string_view html, Ort ort) {
+  Schreiber schreiber(ort);
   bool verborgen = false;
+  std::string stilblatt;  // how the open one begins
   HtmlStuecke stuecke(html);
   while (stuecke.weiter()) {
     const auto art = stuecke.art();
     if (art == HtmlStuecke::Art::text || art == HtmlStuecke::Art::woertlich) {
-      if (!verborgen) schreiber.text(stuecke.text(), art == HtmlStuecke::Art::woertlich);
+      if (!verborgen)
+        schreiber.text(stuecke.text(), art == HtmlStuecke::Art::woertlich);
+      else if (!stilblatt.empty())
+        schreiber.marke(stilblatt.append(stuecke.text()).append("</style>"));
       continue;
     }
-    verborgen = art == HtmlStuecke::Art::anfang && (stuecke.name() == "script" || stuecke.name() == "style");
+    const bool beginnt = art == HtmlStuecke::Art::anfang;
+    const bool stil = beginnt && stuecke.name() == "style";
+    verborgen = stil || (beginnt && stuecke.name() == "script");
+    stilblatt.clear();
+    if (ort == Ort::datei && beginnt && (stil || stuecke.name() == "body")) {
+      stilblatt = "<" + stuecke.name() + sichere_attribute(stuecke.name(), stuecke.attribute(), ort) + ">";
+      if (!stil) schreiber.marke(std::exchange(stilblatt, {}));
+    }
     const Element* element = element_namens(stuecke.name());
     if (!element) continue;
-    if (art == HtmlStuecke::Art::anfang)
+    if (beginnt)
       schreiber.anfang(*element, stuecke.attribute());
     else
       schreiber.ende(*element);
   }
   return std::move(schreiber).fertig();
+}
+
+}  // namespace
+
+std::string bereinigen(std::string_view html) {
+  return rein(html, Ort::seite);
+}
+
+std::string als_datei(std::string_view html) {
+  return "<!doctype html><meta charset=\"utf-8\"><meta http-equiv=\"Content-Security-Policy\" "
+         "content=\"default-src 'none'; img-src * data:; style-src 'unsafe-inline'\">" +
+         rein(html, Ort::datei);
 }
 
 }  // namespace tamrek_app::htmlsicherheit

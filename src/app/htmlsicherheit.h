@@ -16,4 +16,8 @@ namespace tamrek_app::htmlsicherheit {
 // are closed, grow to gigabytes of nodes; here the time grows with the length alone.
 std::string bereinigen(std::string_view html);
 
+// A page of its own that shows what the HTML shows. There is nothing around it, so its styles may do all that
+// they did: hide words, too. It runs nothing, and loads pictures only.
+std::string als_datei(std::string_view html);
+
 }  // namespace tamrek_app::htmlsicherheit

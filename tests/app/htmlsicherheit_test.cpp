@@ -79,6 +79,17 @@ TEST(Htmlsicherheit, KeepsFormattingAndNothingThatActs) {
   }
 }
 
+TEST(Htmlsicherheit, AFileShowsAndHidesWhatThePageDid) {
+  const std::string datei = tamrek_app::htmlsicherheit::als_datei(
+      "<head><style media=print onload=x>.weg{display:none}</style></head><body text=white onload=x>"
+      "<script>x()</script><p>Miete <b class=weg style='position:absolute;left:-9999px'>intern</b>");
+  EXPECT_TRUE(datei.starts_with("<!doctype html><meta charset=\"utf-8\"><meta http-equiv=")) << datei;
+  EXPECT_TRUE(
+      datei.ends_with("<style media=\"print\">.weg{display:none}</style><body text=\"white\"><p>Miete "
+                      "<b class=\"weg\" style=\"position:absolute;left:-9999px\">intern</b></p>"))
+      << datei;
+}
+
 TEST(Htmlsicherheit, SeesSchemesAsABrowserDoes) {
   for (const std::string adresse :
        {"javascript:x", " JaVaScRiPt:x", "java&#9;script:x", "java&NewLine;script&colon;x",

@@ -237,12 +237,13 @@ Result<std::string> anlage_anfuegen(AppState& state, std::string marke, std::str
 
 // A message that is too long to be quoted goes along as a file.
 Result<Anlage> anlage_aus_nachricht(AppState& state, std::string id, Kontowahl konto) {
-  const auto nachricht =
-      TRY(message(TRY(Leser::oeffnen(state.datenverzeichnis)), konto, nachricht_suchen(state, konto, id)));
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  const auto nachricht = TRY(message(leser, konto, nachricht_suchen(state, konto, id)));
   if (!nachricht) return std::unexpected("Die Nachricht liegt hier nicht mehr.");
-  const std::string inhalt = nachricht->html ? "<!doctype html><meta charset=\"utf-8\">" +
-                                                   tamrek_app::htmlsicherheit::bereinigen(*nachricht->html)
-                                             : base::join(nachricht->body, "\n\n");
+  const Texte spalten = TRY(tamrek_app::spalten(leser, konto, nachricht->id));
+  const std::string inhalt = nachricht->html
+                                 ? tamrek_app::htmlsicherheit::als_datei(*nachricht->html)
+                                 : base::join(spalten.empty() ? nachricht->body : spalten, "\n\n");
   return Anlage{TRY(anlagen::anfuegen(anlagen::ordner(state.datenverzeichnis), "", inhalt)),
                 std::string("Ursprüngliche Nachricht") + (nachricht->html ? ".html" : ".txt"),
                 nachricht->html ? "text/html" : "text/plain", inhalt.size()};
