@@ -23,6 +23,11 @@ bool ist_null(std::string_view wert) {
   return wert.contains('0') && wert.find_first_of("123456789") == wert.npos;
 }
 
+// "6pt", ".5em", "30%"
+bool ist_laenge(std::string_view wert) {
+  return !wert.empty() && std::string_view("0123456789.").contains(wert[0]) && !ist_null(wert);
+}
+
 bool ist_namenszeichen(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_' ||
          (c & 0x80) != 0;
@@ -85,7 +90,8 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
                         name == "width" || name == "min-width";
     if ((rueckt && wert.find_first_of("123456789") != wert.npos) ||
         (name == "display" && !wert.starts_with("inline") && wert != "none" && wert != "contents") ||
-        (name == "position" && (wert == "absolute" || wert == "fixed")))
+        (name == "position" && (wert == "absolute" || wert == "fixed")) ||
+        (name == "vertical-align" && wert.ends_with("top")))
       ist(abseits, true);
     if (name == "display") {
       ist(ohne_anzeige, wert == "none");
@@ -114,7 +120,9 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
     else if (name == "text-decoration" || name == "text-decoration-line")
       ist(gestrichen, wert.contains("line-through"));
     else if (name == "vertical-align")
-      ist(hochgestellt, wert == "super");
+      ist(hochgestellt, wert == "super" || ist_laenge(wert));
+    else if ((name == "top" && wert.starts_with('-')) || (name == "bottom" && ist_laenge(wert)))
+      ist(hochgestellt, true);
   }
 }
 

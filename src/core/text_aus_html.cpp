@@ -215,9 +215,9 @@ public:
   }
 
   std::string_view text() const { return out_; }
-  bool nach_ziffer() const {
-    return !leerzeichen_ && hat_inhalt() && out_.back() >= '0' && out_.back() <= '9';
-  }
+  // Whether the next word goes on with the last one.
+  bool geht_weiter() const { return !leerzeichen_ && hat_inhalt() && out_.back() != ' '; }
+  bool nach_ziffer() const { return geht_weiter() && out_.back() >= '0' && out_.back() <= '9'; }
 
   VerorteterText fertig() && {
     zeilenende();
@@ -451,16 +451,19 @@ public:
         case HtmlStuecke::Art::woertlich:
           zeilen_.verorten(stuecke.quelle(), false, [&] { text(stuecke.text()); });
           break;
-        case HtmlStuecke::Art::anfang:
+        case HtmlStuecke::Art::anfang: {
+          const bool hoch = formen_.jetzt().hochgestellt;
           formen_.anfang(stuecke.name(), stuecke.attribute());
           if (stuecke.name() == "br")
             zeilen_.verorten(stuecke.quelle(), true, [&] { marke("br", false); });
           else
             marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
+          if (brief_ && !hoch) hochstellen();
           if (verweise_) verweis(stuecke.name(), stuecke.attribute());
           if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
           break;
+        }
         case HtmlStuecke::Art::ende:
           formen_.ende(stuecke.name());
           marke(stuecke.name(), true);
@@ -483,7 +486,7 @@ private:
       if (text.starts_with('\n')) text.remove_prefix(1);
       zeilenumbruch_fressen_ = false;
     }
-    if (form.hochgestellt && !brief_ && !text.empty())
+    if (form.hochgestellt && !brief_ && !text.empty() && zeilen_.geht_weiter())
       zeilen_.text(hochgestellt(text, zeilen_.nach_ziffer()), pre_ > 0, form.gestrichen);
     else
       zeilen_.text(text, pre_ > 0, form.gestrichen);
@@ -533,8 +536,11 @@ private:
       abstand_ = false;
     }
     if (Einrueckung::kennt(name)) vorn_.anfang(name, attribute);
+  }
+  void hochstellen() {
     const Textform form = formen_.jetzt();
-    if (name == "sup" && form.zu_sehen() && !zeilen_.text().empty()) zeilen_.text("^", true, form.gestrichen);
+    if (form.hochgestellt && form.zu_sehen() && zeilen_.geht_weiter())
+      zeilen_.text("^", true, form.gestrichen);
   }
 
   // Where links lead, and that there are pictures.

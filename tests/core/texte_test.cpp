@@ -76,7 +76,9 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
        "A\nB\n> C\n>\n> D"},
       {"A<blockquote><br>B<br><br><blockquote>C<br><br>D</blockquote><br>E<br><br></blockquote><br>F",
        "A\n\n> B\n>\n> > C\n> >\n> > D\n>\n> E\n\n\nF"},
-      {"10<sup>6</sup> m", "10^6 m"},
+      {"10<sup>6</sup> m, 5<small style='vertical-align:super'>3</small>", "10^6 m, 5^3"},
+      {"10<span style='vertical-align:6.0pt'>6</span> Pa <a style='vertical-align:1px'>hier</a>",
+       "10^6 Pa hier"},
       {"<table><tr><td>Miete<td>1.250,00<td></td></tr><tr><td>Gutschrift<td><td>55,00</td></tr></table>Gruß",
        "Miete | 1.250,00\nGutschrift |  | 55,00\nGruß"},
       {"<table><tr><td>Eva Lang<br>Einkauf</td><td>040 123</td></tr></table><blockquote><table><tr><td>a</td>"
@@ -121,6 +123,12 @@ TEST(TextAusHtml, SaysWhatIsStruckOutRaisedOrNotShown) {
        "~~Montag~~ Dienstag um ~~9~~ 10 Uhr, 10⁶ €"},
       {"<del>A<p>B <b>C</b></p></del>D", "~~A~~\n~~B C~~\nD"},
       {"10<sup>2,5</sup> m<sup>2</sup> 1<sup>st</sup> x<sup>[1]</sup>", "10^2,5 m² 1st x[1]"},
+      {"10<span style='position:relative;top:-6.0pt'>6</span> m<i "
+       "style='position:relative;bottom:.5em'>2</i> "
+       "12<b style='vertical-align:top'>99</b> Tel. <a style='vertical-align:1px'>040</a>",
+       "10⁶ m² 12 99 Tel. 040"},
+      {"<div style='position:relative;top:-9px'>5<b>3</b><table><td style='vertical-align:9px'>4<b>2",
+       "53\n42"},
       {"<div style=\"display:none!important\">Vorschau</div>Hallo<span hidden>!</span>", "Hallo"},
       {"<div style='max-height:0px;overflow:hidden'>A<div>B</div></div><b style='opacity:0'>C</b>D", "D"},
       {"<td style='font-size:0px'>A<div style='font-size:13px'>B</div><table><td>C</table>", "B\nC"},
