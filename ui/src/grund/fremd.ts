@@ -30,8 +30,21 @@ function entschaerfe(dok: Document): void {
 /** Style sheets stay unread until it is known that reading them doesn't take hours. */
 export const mitStilen = (html: string): string => html.replaceAll('<style type="qd-ruht"', "<style");
 
-/** Such fields show a picture, a sign or nothing where others show their text. */
-const OHNE_WORTE = /^(hidden|password|checkbox|radio|file|image|color|range)$/i;
+/** Such fields show a picture or nothing where others show their text. */
+const OHNE_WORTE = /^(hidden|password|file|image|color|range)$/i;
+const ZUM_ANKREUZEN = /^(checkbox|radio)$/i;
+
+/** What a field says: what was typed, ticked or chosen there. */
+function feldtext(feld: Element): string {
+  if (feld.matches("input")) {
+    const art = feld.getAttribute("type") ?? "";
+    if (ZUM_ANKREUZEN.test(art)) return feld.hasAttribute("checked") ? "☑" : "☐";
+    return OHNE_WORTE.test(art) ? "" : (feld.getAttribute("value") ?? "");
+  }
+  const gewaehlte = feld.querySelectorAll("option[selected]");
+  const worte = gewaehlte.length ? gewaehlte : feld.querySelectorAll("option");
+  return [...(worte.length ? worte : [feld])].map((e) => e.textContent.trim()).join("\n");
+}
 
 /** Nobody fills in a form here. What stands in its fields is text as any other, and for some mails all there is. */
 function leseFelder(dok: Document): void {
@@ -42,9 +55,7 @@ function leseFelder(dok: Document): void {
       if (feld.hasAttribute(name)) text.setAttribute(name, feld.getAttribute(name)!);
     if (feld.matches("button")) text.append(...feld.childNodes);
     else {
-      for (const wahl of feld.querySelectorAll("option")) wahl.textContent = `${wahl.textContent.trim()}\n`;
-      const hatWert = feld.matches("input") && !OHNE_WORTE.test(feld.getAttribute("type") ?? "");
-      text.textContent = hatWert ? feld.getAttribute("value") : feld.textContent.trim();
+      text.textContent = feldtext(feld);
       text.setAttribute("style", `white-space: pre-wrap;${text.getAttribute("style") ?? ""}`);
     }
     if (text.hasChildNodes())

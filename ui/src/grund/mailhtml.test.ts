@@ -13,8 +13,8 @@ describe("received HTML in its frame", () => {
     [
       "forms, but not what can be read in them",
       `<form action="//x"><b>a</b><input type=hidden value=1><input type=checkbox value=2><select onclick=x>
-       <option>b<option>c</select><button formaction="//x" style="color:red"><i>d</i></button></form>`,
-      `<b>a</b><span style="white-space: pre-wrap;">b\nc</span> <span style="color:red"><i>d</i></span> `,
+       <option>b<option>c</select><select><option>e<option selected>f</select><input type=radio checked><button formaction="//x" style="color:red"><i>d</i></button></form>`,
+      `<b>a</b>${["☐", "b\nc", "f", "☑"].map((t) => `<span style="white-space: pre-wrap;">${t}</span> `).join("")}<span style="color:red"><i>d</i></span> `,
     ],
     ["links to scripts", '<a href=" javascript:x()">a</a>', "<a>a</a>"],
     ["links that hide their scheme", '<a href="java\tscript:x()">a</a>', "<a>a</a>"],
