@@ -43,6 +43,21 @@ const BLOECKE = new Set([
 export const schwebt = (e: Element): boolean =>
   e.hasAttribute("style") && /absolute|fixed/.test(geltendes(e)("position"));
 
+/** How far a piece of a line is raised, or lowered, by its place: "6pt", "-2px"; "" for others. */
+export function gehoben(e: Element): string {
+  if (!e.hasAttribute("style") || istBlock(e)) return "";
+  const wert = geltendes(e);
+  if (wert("position") !== "relative") return "";
+  for (const [name, richtung] of [
+    ["top", -1],
+    ["bottom", 1],
+  ] as const) {
+    const [, zahl, einheit] = /^(-?\d{0,2}(?:\.\d+)?)([a-z]+)$/.exec(wert(name)) ?? [];
+    if (Number(zahl)) return `${richtung * Number(zahl)}${einheit}`;
+  }
+  return "";
+}
+
 /** Whether it stands in lines of its own. */
 export function istBlock(e: Element): boolean {
   if (schwebt(e)) return true;
@@ -66,10 +81,11 @@ export function ausgeblendet(e: Element): boolean {
   if (e.localName === "img" && istPunkt("width") && istPunkt("height")) return true;
   if (wert("display") === "none" || istNull(wert("opacity"))) return true;
   const frei = schwebt(e);
-  if (frei && ["left", "top"].some((name) => /^-\d{3}/.test(wert(name)))) return true;
+  // Less than that a margin takes back, or the room beside a letter.
+  const istFern = (name: string) => /^-(?:[7-9]\d\d|\d{4})/.test(wert(name));
+  if (istFern("text-indent") || (frei && (istFern("left") || istFern("top")))) return true;
   if (frei && /^rect\((?:[01](?:px)?[\s,]*){4}\)/.test(wert("clip"))) return true;
   if (/^inset\((?:[5-9]\d|100)%/.test(wert("clip-path")) || /scale\(0\)/.test(wert("transform"))) return true;
-  if (/^-(?:[7-9]\d\d|\d{4})/.test(wert("text-indent"))) return true; // a margin takes back less than that
   const istFlach = (hoehe: string) => istNull(hoehe) || hoehe === "1px";
   const flach =
     [wert("height"), wert("max-height")].some(istFlach) &&

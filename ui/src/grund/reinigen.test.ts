@@ -22,6 +22,16 @@ describe("HTML for the editors", () => {
       '<b style="left: 9px; display: block;">12</b><i style="display: block;">5</i><u style="font: 14px Arial">a</u><font size="3">b</font>',
     ],
     [
+      "keeps what is raised or lowered in its line",
+      '10<span style="position:relative;top:-6.0pt">6</span> Pa<sup style="position:relative;bottom:.5em">2</sup><b style="position:relative;top:0">c</b><p style="position:relative;top:-9px">d</p>',
+      '10<span style="top: -6pt; vertical-align: 6pt;">6</span> Pa<sup style="bottom: 0.5em; vertical-align: 0.5em;">2</sup><b style="top:0">c</b><p style="top:-9px">d</p>',
+    ],
+    [
+      "keeps a word beside its box",
+      '<div style="position:relative;margin-left:150px"><span style="position:absolute;left:-120px">Datum</span>4. Mai</div>',
+      '<div style="margin-left:150px"><span style="left: -120px; display: block;">Datum</span>4. Mai</div>',
+    ],
+    [
       "keeps lines that hang out of their indent",
       '<p style="margin-left: 141.6pt; text-indent: -141.6pt">Datum: 4. Mai</p><p style="text-indent: -9999px">a</p>',
       '<p style="margin-left: 141.6pt; text-indent: -141.6pt">Datum: 4. Mai</p>',
@@ -60,6 +70,11 @@ describe("HTML for the editors", () => {
       "keeps what formulas say",
       "<math><mi>x</mi><mo>=</mo><mfrac><mn>1</mn><mn>2</mn></mfrac></math>",
       "x = 1/2",
+    ],
+    [
+      "keeps the words of drawings, and only those that one sees",
+      "<svg><defs><style>.a{fill:#036}</style><title>b</title></defs><rect/><text>Nord <tspan>8</tspan></text><g style='display:none'><text>c</text></g></svg>",
+      "Nord 8",
     ],
     [
       "keeps the mark of a quotation",

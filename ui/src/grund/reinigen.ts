@@ -9,6 +9,7 @@ import {
   angabenIn,
   ausgeblendet,
   FUNKTION,
+  gehoben,
   istBlock,
   schwebt,
   sichtbarkeit,
@@ -22,8 +23,8 @@ export const FUER_EDITOREN = {
 };
 const ELEMENTE = new Set(FUER_EDITOREN.elemente);
 const ATTRIBUTE = new Set(FUER_EDITOREN.attribute);
-const OHNE_TEXT = `annotation, annotation-xml, applet, area, audio, base, embed, frameset, head, iframe, link, meta, noembed,
-  noframes, noscript, object, param, script, source, style, template, title, track, video`;
+const OHNE_TEXT = `annotation, annotation-xml, applet, area, audio, base, defs, desc, embed, frameset, head, iframe, link, meta, metadata,
+  noembed, noframes, noscript, object, param, script, source, style, template, title, track, video`;
 const DATENBILD = new RegExp(`^data:image/(${HTML.bilder.join("|")});base64,`, "i");
 
 /** What leaves its place, covers or fakes something else, or takes the window long. */
@@ -104,13 +105,12 @@ function gibGrund(neu: HTMLElement, alt: Element): void {
 
 const ZEICHEN: Record<string, string> = { mfrac: "/", msup: "^", msub: "_" };
 /** What formulas and drawings say. */
-const worteIn = (e: Element): string =>
-  e.matches(OHNE_TEXT)
-    ? ""
-    : [...e.children]
-        .map(worteIn)
-        .filter(Boolean)
-        .join(ZEICHEN[e.localName] ?? " ") || e.textContent.trim();
+function worteIn(knoten: Node): string {
+  if (!(knoten instanceof Element)) return knoten instanceof Text ? knoten.data.trim() : "";
+  if (knoten.matches(OHNE_TEXT) || ausgeblendet(knoten)) return "";
+  const worte = [...knoten.childNodes].map(worteIn).filter(Boolean);
+  return worte.join(ZEICHEN[knoten.localName] ?? " ");
+}
 
 function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbarkeit): void {
   for (const kind of knoten.childNodes) {
@@ -130,7 +130,11 @@ function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbark
       if (wert !== null) neu.setAttribute(a.name, wert);
     }
     // It loses its place, and must not run into others.
-    if (HTML.elemente.zeile.includes(name) && schwebt(kind)) neu.style.display = "block";
+    if (HTML.elemente.zeile.includes(name)) {
+      if (schwebt(kind)) neu.style.display = "block";
+      const hoehe = gehoben(kind);
+      if (hoehe) neu.style.verticalAlign = hoehe;
+    }
     if (kind.hasAttribute(ALS_BLOCK)) neu.style.setProperty("display", "block", "important");
     gibGrund(neu, kind);
     reinige(kind, neu, dok, sichtbarkeit(kind, sicht));
