@@ -112,17 +112,20 @@ function worteIn(knoten: Node): string {
   return worte.join(ZEICHEN[knoten.localName] ?? " ");
 }
 
-function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbarkeit): void {
+/** `sicht`: null for one's own text, in which what isn't shown stays, and stays hidden. */
+function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbarkeit | null): void {
   for (const kind of knoten.childNodes) {
-    const unsichtbar = sicht.verborgen || sicht.winzig;
+    const unsichtbar = sicht && (sicht.verborgen || sicht.winzig);
     if (kind instanceof Text && !unsichtbar) ziel.appendChild(dok.createTextNode(kind.data));
     // What the reader never saw must not appear in his answer.
-    if (!(kind instanceof Element) || kind.matches(OHNE_TEXT) || ausgeblendet(kind)) continue;
+    if (!(kind instanceof Element) || kind.matches(OHNE_TEXT)) continue;
+    const versteckt = ausgeblendet(kind);
+    if (versteckt && sicht) continue;
     if (!(kind instanceof HTMLElement)) {
       if (!unsichtbar) ziel.appendChild(dok.createTextNode(worteIn(kind)));
       continue;
     }
-    if (kind instanceof HTMLImageElement && sicht.verborgen) continue;
+    if (kind instanceof HTMLImageElement && sicht?.verborgen) continue;
     const name = ELEMENTE.has(kind.localName) ? kind.localName : istBlock(kind) ? "div" : "span";
     const neu = dok.createElement(name);
     for (const a of kind.attributes) {
@@ -136,8 +139,9 @@ function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbark
       if (hoehe) neu.style.verticalAlign = hoehe;
     }
     if (kind.hasAttribute(ALS_BLOCK)) neu.style.setProperty("display", "block", "important");
+    if (versteckt) neu.style.display = "none";
     gibGrund(neu, kind);
-    reinige(kind, neu, dok, sichtbarkeit(kind, sicht));
+    reinige(kind, neu, dok, sicht && sichtbarkeit(kind, sicht));
     if (name === "a" && neu.textContent) nenneZiel(kind, neu);
     const huelle = kind.localName === "body" || (name !== kind.localName && !neu.hasChildNodes());
     if (huelle && !neu.attributes.length) ziel.append(...neu.childNodes);
@@ -146,22 +150,25 @@ function reinige(knoten: Element, ziel: Element, dok: Document, sicht: Sichtbark
 }
 
 /** The latest texts and what became of them. A long quotation is asked for again with each pause in typing. */
-const letzte: { html: string; rein: string }[] = [];
+const letzte: { html: string; rein: string; eigenes?: boolean }[] = [];
 const GEMERKT = 6;
 
 /** HTML that this page has made itself, of plain text, needs no cleaning. */
-export function merkeRein(rein: string, html = rein): string {
-  letzte.unshift({ html, rein });
+export function merkeRein(rein: string, html = rein, eigenes?: boolean): string {
+  letzte.unshift({ html, rein, eigenes });
   letzte.length = Math.min(letzte.length, GEMERKT);
   return rein;
 }
 
-export function bereinigen(html: string): string {
-  const bekannt = letzte.find((l) => l.html === html || l.rein === html);
-  return bekannt ? bekannt.rein : merkeRein(bereinige(html), html);
+/** `eigenes`: the user has written it, here or elsewhere. None of it is cut, not even what nobody sees. */
+export function bereinigen(html: string, eigenes = false): string {
+  const bekannt = letzte.find(
+    (l) => (l.html === html || l.rein === html) && (l.eigenes ?? eigenes) === eigenes,
+  );
+  return bekannt ? bekannt.rein : merkeRein(bereinige(html, eigenes), html, eigenes);
 }
 
-function bereinige(html: string): string {
+function bereinige(html: string, eigenes: boolean): string {
   const quelle = liesFremdes(html);
   const rein = document.implementation.createHTMLDocument("");
   for (const [name, stil] of [
@@ -171,7 +178,7 @@ function bereinige(html: string): string {
     const wert = quelle.body.getAttribute(name);
     if (wert && !quelle.body.style.getPropertyValue(stil)) quelle.body.style.setProperty(stil, wert);
   }
-  reinige(quelle.documentElement, rein.body, rein, { verborgen: false, winzig: false });
+  reinige(quelle.documentElement, rein.body, rein, eigenes ? null : { verborgen: false, winzig: false });
   // Without the elements taken out, some tags mean something else. Reading them once more leaves no end tag
   // that would close an element around this HTML, such as the quotation it stands in.
   return new DOMParser().parseFromString(rein.body.innerHTML, "text/html").body.innerHTML;

@@ -48,12 +48,12 @@ function inSpalten(absaetze: readonly string[]): string {
   }).join("");
 }
 
-function inhalt(n: NachrichtVoll, spalten: readonly string[]): string {
+function inhalt(n: NachrichtVoll, spalten: readonly string[], eigenes = false): string {
   if (!n.html) return merkeRein(spalten.length ? inSpalten(spalten) : n.body.map(absatz).join(""));
   if (hieltAn(n.html)) return merkeRein(absatz(textAusHtml(n.html))); // as it was shown
   // Perhaps nobody has opened it yet, and it holds this window as it would have held the other.
   beginntMit(n.html);
-  const rein = bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
+  const rein = bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)), eigenes);
   kamDurch(n.html);
   return rein;
 }
@@ -125,7 +125,7 @@ async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
     cc: n.ccListe.map(alsEintrag).join(", "),
     bcc: n.bccListe.map(alsEintrag).join(", "),
     betreff: n.subject,
-    html: fortzusetzen(inhalt(n, spalten)),
+    html: fortzusetzen(inhalt(n, spalten, true)),
   };
 }
 

@@ -11,7 +11,7 @@ import { probeeditor } from "./probeeditor";
 const geoeffnet = (html: string) =>
   probeeditor({
     extensions: [StarterKit, TextStyle, Color, FontFamily, FontSize, BackgroundColor, Absatzform, Insel],
-    content: fortzusetzen(bereinigen(html)),
+    content: fortzusetzen(bereinigen(html, true)),
   });
 /** What comes out of a draft that is opened and saved. */
 const gespeichert = (html: string) =>
@@ -68,6 +68,7 @@ it.each([
   ["a list that counts down", "<ol reversed><li>drei</li><li>zwei</li></ol>"],
   ["a list that writes its numbers itself", '<ol style="list-style: none"><li>1.1 Haftung</li></ol>'],
   ["a raised number", '<p>10<span style="vertical-align:6pt">6</span> Pa</p>'],
+  ["what nobody sees", '<p><span style="display: none">weg</span>8</p>'],
   ["columns made with tabs", '<div><span style="white-space:pre">\t</span>55</div>'],
   ["words that stand apart", '<p><span style="margin-right:20px">11</span><span>12 Tage</span></p>'],
 ])("a draft from elsewhere keeps %s when a word is added", (_, html) => {

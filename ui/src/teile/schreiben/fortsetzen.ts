@@ -1,6 +1,6 @@
 // A letter that another program has begun. Whatever the editor's own elements can't hold stays as it came.
 
-import { angabenIn } from "../../grund/gestalt";
+import { angabenIn, ausgeblendet } from "../../grund/gestalt";
 import { absatzform } from "./absatzform";
 import { EIGENES_ZITAT } from "./fertig";
 import { alsStile, benenneUm, brichUm, formeText, nenneBloecke, trenneAbsaetze } from "./zwischenablage";
@@ -36,7 +36,7 @@ const istFremdeListe = (e: Element): boolean =>
 
 /** Whether the editor shows it as it is. */
 function passt(e: Element): boolean {
-  if (!e.matches(GEHALTENE) || !behaeltStil(e)) return false;
+  if (!e.matches(GEHALTENE) || ausgeblendet(e) || !behaeltStil(e)) return false;
   if (e.matches("ul, ol") && istFremdeListe(e)) return false;
   // Columns stand where their tabs say.
   if (e.matches("[style*=white-space]") && e.textContent.includes("\t")) return false;
