@@ -85,6 +85,7 @@ struct Zwischenablage {
   std::vector<std::string> dateien;  // their paths
   std::string bildart, bild;         // its media type and its bytes
 };
+enum class Textart : uint8_t { rtf, html };
 
 // All operations may be called from any thread.
 class Plattform {
@@ -118,8 +119,9 @@ public:
   // Waits for the program that has it, so it is not for the main thread. To be asked only when the user
   // pastes.
   virtual base::Result<Zwischenablage> zwischenablage() = 0;
-  // The same for a text with everything that belongs to it, as Rich Text; "" without one.
-  virtual base::Result<std::string> kopierter_text() = 0;
+  // The same for a text with everything that belongs to it; "" when it isn't offered like that. A page gets
+  // neither its pictures nor all that its links say.
+  virtual base::Result<std::string> kopierter_text(Textart art) = 0;
 
   // Hands an address, a file or a folder to the system's program for it. Waits a moment to hear whether there
   // is one, so it is not for the main thread.

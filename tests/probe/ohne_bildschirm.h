@@ -43,7 +43,7 @@ public:
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
   std::expected<fenster::Zwischenablage, std::string> zwischenablage() override { return {}; }
-  std::expected<std::string, std::string> kopierter_text() override { return {}; }
+  std::expected<std::string, std::string> kopierter_text(fenster::Textart) override { return {}; }
   std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) override;
   bool melden(const std::string& titel, const std::string& text) override;
   bool posten(std::function<void()> aufgabe) override;

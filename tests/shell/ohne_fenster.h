@@ -39,7 +39,7 @@ struct OhneFenster : fenster::Plattform {
     return {};
   }
   std::expected<fenster::Zwischenablage, std::string> zwischenablage() override { return {}; }
-  std::expected<std::string, std::string> kopierter_text() override { return {}; }
+  std::expected<std::string, std::string> kopierter_text(fenster::Textart) override { return {}; }
   std::expected<void, std::string> im_system_oeffnen(const std::string&) override { return {}; }
   bool melden(const std::string&, const std::string&) override { return true; }
   bool posten(std::function<void()>) override { return false; }

@@ -176,8 +176,8 @@ public:
     return zwischenablage_lesen([this](auto aufgabe) { return posten(std::move(aufgabe)); });
   }
 
-  base::Result<std::string> kopierter_text() override {
-    return kopierten_text_lesen([this](auto aufgabe) { return posten(std::move(aufgabe)); });
+  base::Result<std::string> kopierter_text(Textart art) override {
+    return kopierten_text_lesen([this](auto aufgabe) { return posten(std::move(aufgabe)); }, art);
   }
 
   base::Result<void> im_system_oeffnen(const std::string& ziel) override {

@@ -117,8 +117,11 @@ base::Result<Zwischenablage> zwischenablage_lesen(const Posten& posten) {
   return Zwischenablage{{}, std::move(bild.art), std::move(bild.bytes)};
 }
 
-base::Result<std::string> kopierten_text_lesen(const Posten& posten) {
-  return TRY(lesen(posten, {"text/rtf", "application/rtf", "text/richtext", nullptr}, hoechstens_text)).bytes;
+base::Result<std::string> kopierten_text_lesen(const Posten& posten, Textart art) {
+  const auto arten = art == Textart::html
+                         ? std::vector<const char*>{"text/html", nullptr}
+                         : std::vector<const char*>{"text/rtf", "application/rtf", "text/richtext", nullptr};
+  return TRY(lesen(posten, arten, hoechstens_text)).bytes;
 }
 
 }  // namespace fenster

@@ -122,8 +122,8 @@ std::expected<fenster::Zwischenablage, std::string> Bildschirm::zwischenablage()
   return echte_->zwischenablage();
 }
 
-std::expected<std::string, std::string> Bildschirm::kopierter_text() {
-  return echte_->kopierter_text();
+std::expected<std::string, std::string> Bildschirm::kopierter_text(fenster::Textart art) {
+  return echte_->kopierter_text(art);
 }
 
 bool Bildschirm::posten(std::function<void()> aufgabe) {

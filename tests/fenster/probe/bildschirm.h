@@ -26,7 +26,7 @@ public:
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
   std::expected<fenster::Zwischenablage, std::string> zwischenablage() override;
-  std::expected<std::string, std::string> kopierter_text() override;
+  std::expected<std::string, std::string> kopierter_text(fenster::Textart art) override;
   bool posten(std::function<void()> aufgabe) override;
   std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override;
 

@@ -139,11 +139,30 @@ const NAMENLOS = /<img\b(?![^>]*\ssrc=)[^>]*>/gi;
 const GEDULD = 3000;
 const OHNE_BILDER = "Bilder in diesem Text kommen nicht mit. Kopiere sie einzeln.";
 
-/** Text from a word processor. Its pictures come in the same order with the other form in which it offers the text. */
-async function setzeMitBildern(stelle: Required<Stelle>, html: string): Promise<boolean> {
-  const gefragt = befehle.kopierte_bilder().catch(() => []);
-  const bilder = await Promise.race([gefragt, new Promise<[]>((fertig) => setTimeout(fertig, GEDULD, []))]);
-  const passt = bilder.length === html.match(NAMENLOS)!.length;
+/** The engine leaves links the way into the web alone. */
+const LINK = /<a\b[^>]*>/gi;
+const OHNE_ZIEL = /<a\b(?![^>]*\shref=)[^>]*>/i;
+
+const baldOderNichts = (gefragt: Promise<string[]>): Promise<string[]> =>
+  Promise.race([gefragt.catch(() => []), new Promise<[]>((fertig) => setTimeout(fertig, GEDULD, []))]);
+
+async function mitZielen(html: string): Promise<string> {
+  if (!OHNE_ZIEL.test(html)) return html;
+  const ziele = await baldOderNichts(befehle.kopierte_verweise());
+  if (ziele.length !== html.match(LINK)!.length) return html;
+  let stelleDesLinks = 0;
+  return html.replace(LINK, (link) => {
+    const ziel = ziele[stelleDesLinks++]!.replaceAll("&", "&amp;").replaceAll('"', "&quot;");
+    return ziel && OHNE_ZIEL.test(link) ? `<a href="${ziel}"${link.slice(2)}` : link;
+  });
+}
+
+/** Text with all that belongs to it. Its pictures come in the same order with the other form in which it is offered. */
+async function setzeGanz(stelle: Required<Stelle>, kopiert: string): Promise<boolean> {
+  const html = await mitZielen(kopiert);
+  const ohneAdresse = html.match(NAMENLOS) ?? [];
+  const bilder = ohneAdresse.length ? await baldOderNichts(befehle.kopierte_bilder()) : [];
+  const passt = bilder.length === ohneAdresse.length;
   const adressen = passt ? await Promise.all(bilder.map((b) => b && verkleinert(b).catch(() => ""))) : [];
   let stelleDesBildes = 0;
   const mitAdresse = (bild: string) => {
@@ -175,13 +194,14 @@ export function fuegeKopiertesEin(
   const text = ablage.getData("text/plain") || ablage.getData("text/uri-list") || textAusHtml(html);
   // Some file managers offer the paths as text as well. A picture that was copied here is whole.
   if ((text.trim() && !PFADE.test(text)) || /<img[^>]+src="data:/i.test(html)) {
-    if (html.search(NAMENLOS) < 0 || !e.isTrusted) return false;
+    const hatBilder = html.search(NAMENLOS) >= 0;
+    if ((!hatBilder && !OHNE_ZIEL.test(html)) || !e.isTrusted) return false;
     if (inInsel()) {
-      melde(OHNE_BILDER, "fehler");
+      if (hatBilder) melde(OHNE_BILDER, "fehler");
       return false;
     }
     const hier = stelleImText(editor, undefined, onNachtrag);
-    warteAuf(setzeMitBildern(hier, html), hier);
+    warteAuf(setzeGanz(hier, html), hier);
     return true;
   }
   const stelle = inInsel() ? stelleInInsel() : stelleImText(editor, undefined, onNachtrag);
