@@ -87,10 +87,12 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
       setzen(merkmal, {rang + (ausruf == alles.npos ? 0 : wichtig), ja});
     };
     const bool rueckt = name == "margin" || name == "margin-left" || name == "margin-right" ||
+                        name == "padding" || name == "padding-left" || name == "padding-right" ||
                         name == "width" || name == "min-width";
     if ((rueckt && wert.find_first_of("123456789") != wert.npos) ||
         (name == "display" && !wert.starts_with("inline") && wert != "none" && wert != "contents") ||
         (name == "position" && (wert == "absolute" || wert == "fixed")) ||
+        (name == "float" && (wert == "left" || wert == "right")) ||
         (name == "vertical-align" && wert.ends_with("top")))
       ist(abseits, true);
     if (name == "display") {
@@ -119,6 +121,8 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
       ist(abgeschnitten, wert == "hidden");
     else if (name == "text-decoration" || name == "text-decoration-line")
       ist(gestrichen, wert.contains("line-through"));
+    else if (name == "white-space")
+      ist(woertlich, (wert.starts_with("pre") && wert != "pre-line") || wert == "break-spaces");
     else if (name == "vertical-align")
       ist(hochgestellt, wert == "super" || ist_laenge(wert));
     else if ((name == "top" && wert.starts_with('-')) || (name == "bottom" && ist_laenge(wert)))

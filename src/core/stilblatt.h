@@ -30,6 +30,7 @@ public:
     abgeschnitten,
     gestrichen,
     hochgestellt,
+    woertlich,  // blanks and line ends stay
     anzahl
   };
 

@@ -486,10 +486,11 @@ private:
       if (text.starts_with('\n')) text.remove_prefix(1);
       zeilenumbruch_fressen_ = false;
     }
+    const bool woertlich = pre_ > 0 || form.woertlich;
     if (form.hochgestellt && !brief_ && !text.empty() && zeilen_.geht_weiter())
-      zeilen_.text(hochgestellt(text, zeilen_.nach_ziffer()), pre_ > 0, form.gestrichen);
+      zeilen_.text(hochgestellt(text, zeilen_.nach_ziffer()), woertlich, form.gestrichen);
     else
-      zeilen_.text(text, pre_ > 0, form.gestrichen);
+      zeilen_.text(text, woertlich, form.gestrichen);
   }
 
   void marke(std::string_view name, bool endmarke) {

@@ -24,6 +24,7 @@ bool ist_tabellenteil(std::string_view name) {
 void stil_anwenden(const Stil& stil, std::string_view name, Textform& form) {
   if (stil.sagt(Stil::unsichtbar)) form.unsichtbar = stil.ist(Stil::unsichtbar);
   if (stil.sagt(Stil::winzig)) form.winzig = stil.ist(Stil::winzig);
+  if (stil.sagt(Stil::woertlich)) form.woertlich = stil.ist(Stil::woertlich);
   // A table, with all its parts, is as high as its content at least.
   const bool in_tabelle = name == "table" || ist_tabellenteil(name);
   const bool hat_hoehe = stil.sagt(Stil::kasten) ? stil.ist(Stil::kasten) : ist_block(name) && !in_tabelle;

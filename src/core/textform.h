@@ -15,7 +15,7 @@ namespace tamrek_core {
 struct Textform {
   bool weg = false;                         // with everything inside
   bool unsichtbar = false, winzig = false;  // elements inside may take these back
-  bool gestrichen = false, hochgestellt = false;
+  bool gestrichen = false, hochgestellt = false, woertlich = false;
 
   bool zu_sehen() const { return !weg && !unsichtbar && !winzig; }
 };

@@ -36,6 +36,8 @@ TEST(TextAusHtml, ReadsLikeThePage) {
        "style='display:table-cell'>5</b></div>"
        "<b style='position:absolute'>8</b>9",
        "12 5\n8 9"},
+      {"<p>10<a style='white-space:pre'>\t</a>5</p><p>Ende  9</p>", "10\t5\nEnde 9"},
+      {"<b style='float:left'>15</b>16 <b style='padding-right:9px'>17</b>18", "15 16 17 18"},
       {"&unbekannt; &notit; & &#0; &#xD800;", "&unbekannt; ¬it; & \uFFFD \uFFFD"},
   };
   for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
