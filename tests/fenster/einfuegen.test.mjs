@@ -94,9 +94,58 @@ test("figures, columns and letters of dark pages arrive as they were read", asyn
   const { html, text } = await schicke("Zeichen");
   assert.equal(
     html.replace(/<\/?span>/g, ""),
-    "<div><p>Teil\u2003\u2003\u2003Menge</p><p>&nbsp; &nbsp; vier &nbsp;Räder</p><p>10<sup>6</sup> m</p></div>",
+    "<div><p>Teil\u2002\u2002\u2002\u2002Menge</p><p>&nbsp; &nbsp; vier &nbsp;Räder</p><p>10<sup>6</sup> m</p></div>",
   );
-  assert.match(text, /^Teil\u2003{3}Menge\n    vier  Räder\n10\^6 m/);
+  assert.match(text, /^Teil\u2002{4}Menge\n    vier  Räder\n10\^6 m/);
+});
+
+test("a list keeps its numbers behind words, and links lead where they did", async () => {
+  await beginne("Wege");
+  await tippe("Drei Wege:");
+  await fuegeEin({
+    [TEXT]: "x",
+    "text/html": `<ol start="4"><li>vier</li><li>fünf</li></ol><p><a href="mailto:a@b.example?subject=x&amp;body=y">Post</a>
+      <a name="x">und</a> <a href="file:///S:/Plan.docx">Plan</a></p>`,
+  });
+  await brief.getByText("Plan").waitFor();
+  await tippe(" 7");
+  assert.equal(
+    (await schicke("Wege")).html,
+    '<div><p>Drei Wege:</p><ol start="4"><li><p>vier</p></li><li><p>fünf</p></li></ol>' +
+      '<p><a href="mailto:a@b.example?subject=x&amp;body=y">Post</a> und <a href="file:///S:/Plan.docx">Plan</a> 7</p></div>',
+  );
+});
+
+test("what is pasted among the points of a quotation stands between them, and one goes on behind it", async () => {
+  const subject = "Punkte";
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "a@fremd.example",
+    name: "A",
+    subject,
+    text: "x",
+    html: '<ol start="4"><li>vier</li><li>fünf</li></ol>',
+  });
+  await p.rufe("sync_now");
+  await seite.locator(".qd-zeile", { hasText: subject }).click();
+  await seite.locator(".qd-lesen:not([inert]) h1", { hasText: subject }).waitFor();
+  brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Antworten", exact: true }).first().click(),
+  );
+  await brief.getByText("vier").click();
+  await druecke("End");
+  await fuegeEin({ [TEXT]: "eins\nzwei" });
+  await brief.getByText("zwei").waitFor();
+  await fuegeEin({
+    [TEXT]: "Gut\t55",
+    "text/html": "<table><tr><td>Gut</td><td>55</td></tr></table>",
+  });
+  await brief.getByText("Gut").waitFor();
+  await tippe("12 Stück");
+  assert.match(
+    (await schicke(`AW: ${subject}`)).html,
+    /<li>vier<\/li><\/ol><\/blockquote><p>eins<\/p><p>zwei<\/p><div><table>.*<td>55<\/td>.*<\/table><\/div><p>12 Stück<\/p><blockquote[^>]*><ol start="5"><li>fünf/,
+  );
 });
 
 test("the middle button inserts what is selected, where it clicks", async () => {

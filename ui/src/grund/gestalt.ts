@@ -65,6 +65,40 @@ export function istBlock(e: Element): boolean {
   return anzeige ? !/^(inline|contents|ruby|table-cell)/.test(anzeige) : BLOECKE.has(e.localName);
 }
 
+const PIXEL: Record<string, number> = { px: 1, pt: 4 / 3, cm: 37.8, mm: 3.78, in: 96, em: 16, rem: 16 };
+
+export function inPixeln(laenge: string): number | null {
+  const [, zahl, einheit] = /^(-?[\d.]+)([a-z]*)$/.exec(laenge) ?? [];
+  return zahl ? Number(zahl) * (PIXEL[einheit!] ?? 0) : null;
+}
+
+/** In pixels. */
+const BLANK = 4;
+const SEITEN = ["marginLeft", "marginRight", "paddingLeft", "paddingRight"] as const;
+
+/** Whether there is room between its words and those beside it in their line, though nobody has written a blank. */
+function stehtAbseits(e: Element): boolean {
+  const stilVon = (was: Element | null) => (was?.hasAttribute("style") ? (was as HTMLElement).style : null);
+  if (e.matches("td, th") || /flex|grid|table-row/.test(stilVon(e.parentElement)?.display ?? "")) return true;
+  const style = stilVon(e);
+  if (!style) return false;
+  return (
+    /left|right/.test(style.cssFloat) ||
+    style.display === "table-cell" ||
+    (style.display.startsWith("inline-") && /[1-9]/.test(style.width + style.minWidth)) ||
+    SEITEN.some((seite) => (inPixeln(style[seite]) ?? 0) >= BLANK)
+  );
+}
+
+/** Puts a blank between words that only styles keep apart: "12" and "5 Tage" aren't "125 Tage". */
+export function trenneNachbarn(elemente: Iterable<Element>): void {
+  for (const e of elemente) {
+    if (!stehtAbseits(e) || istBlock(e)) continue;
+    if (!/[([]$/.test(e.previousSibling?.textContent ?? "")) e.before(" ");
+    if (!/^[.,;:!?)\]](?!\d)/.test(e.nextSibling?.textContent ?? "")) e.after(" ");
+  }
+}
+
 const TABELLE = [...HTML.elemente.tabelle, ...HTML.elemente.gruppe, ...HTML.elemente.reihe, "td", "th"];
 const istTabellenteil = (e: Element, anzeige: string): boolean =>
   anzeige ? /^(?:inline-)?table/.test(anzeige) : TABELLE.includes(e.localName);

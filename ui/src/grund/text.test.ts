@@ -5,6 +5,7 @@ it("a table is read line by line, its cells apart", () => {
   const zeile = (...zellen: string[]) => `<tr>${zellen.map((z) => `<td>${z}</td>`).join("")}</tr>`;
   const html = `<p>Am Tor:</p><table><tbody>${zeile("Feld", "Breite")}${zeile("A", "6,20 m")}</tbody></table>`;
   expect(textAusHtml(html)).toBe("Am Tor:\nFeld Breite\nA 6,20 m");
+  expect(textAusHtml('<p style="display: grid"><b>12</b><b>5 Tage</b></p>')).toBe("12 5 Tage");
 });
 
 it("sentences are joined as sentences, and names as names", () => {

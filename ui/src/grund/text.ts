@@ -1,5 +1,5 @@
 import { liesFremdes } from "./fremd";
-import { ausgeblendet, istBlock } from "./gestalt";
+import { ausgeblendet, istBlock, trenneNachbarn } from "./gestalt";
 
 const ganz = new Intl.NumberFormat("de-DE");
 
@@ -68,6 +68,7 @@ export function textAusHtml(html: string): string {
   if (!/<[a-z!/]/i.test(html)) return html;
   const { body } = liesFremdes(html);
   for (const e of body.querySelectorAll("script, style")) e.remove();
+  trenneNachbarn(body.querySelectorAll("*"));
   const zeilen: string[] = [""];
   const lies = (knoten: Node) => {
     for (const kind of knoten.childNodes) {
@@ -76,7 +77,6 @@ export function textAusHtml(html: string): string {
       else if (kind instanceof Element && !ausgeblendet(kind)) {
         const block = istBlock(kind);
         if (block && zeilen.at(-1)) zeilen.push("");
-        if (/^t[dh]$/.test(kind.localName)) zeilen[zeilen.length - 1] += " ";
         lies(kind);
         if (block && zeilen.at(-1)) zeilen.push("");
       }
@@ -84,7 +84,7 @@ export function textAusHtml(html: string): string {
   };
   lies(body);
   return zeilen
-    .map((z) => z.trim())
+    .map((z) => z.replace(/ {2,}/g, " ").trim())
     .join("\n")
     .trim();
 }

@@ -18,7 +18,7 @@ import { entferneQuerwahl, Querwahl } from "./querwahl";
 import { alsDokument, WIE_GESCHRIEBEN } from "./stueckweise";
 import { Werkzeuge } from "./Werkzeuge";
 import { Zeilenende } from "./zeilenende";
-import { alsZeilen, einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
+import { alsZeilen, einzufuegen, mitListenbeginn, zeilenAlsAbsaetze } from "./zwischenablage";
 import "./Schreibfeld.css";
 
 const ERWEITERUNGEN = [
@@ -94,6 +94,7 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
     editorProps: {
       attributes: { class: "qd-schreibfeld-text", "aria-label": p.name, role: "textbox", lang: "de" },
       transformPastedHTML: einzufuegen,
+      transformPasted: mitListenbeginn,
       clipboardTextParser: zeilenAlsAbsaetze,
       clipboardTextSerializer: alsZeilen,
     },

@@ -5,6 +5,7 @@ import { gemachBriefbilder } from "../../grund/briefbilder";
 import { trenneEndloses } from "../../grund/endlos";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
+import { textAusHtml } from "../../grund/text";
 import { tabImInhalt, zelleUm } from "./einzug";
 import { amRand, geheAusInsel, geheInInsel, gleicheAn, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
@@ -56,10 +57,13 @@ function element(art: Inselart, html: string): HTMLElement {
   // A table is known by itself.
   if (art !== "tabelle" || !html.startsWith("<table"))
     e.setAttribute("data-qd-zitat", art === "zitat" ? "" : art);
-  e.innerHTML = gemachBriefbilder(bereinigen(html));
+  e.innerHTML = gemachBriefbilder(bereinigen(html, true));
   trenneEndloses(e);
   return e;
 }
+
+const hatZeilen = (kopiertes: string): boolean =>
+  /<(?:table|li|hr)\b/.test(kopiertes) || textAusHtml(kopiertes).trim().includes("\n");
 
 /** So many characters the page lays out in a moment. */
 const STUECK = 8_000;
@@ -180,15 +184,16 @@ export const Insel = Node.create({
         if (ganzAn) springeAn(editor, ganzAn);
         else geheAusInsel(editor, stelle, richtung!);
       });
-      inhalt.addEventListener("keydown", (e) => {
-        const wahl = getSelection();
+      /** Opens a line of one's own in a quotation, also in place of what is selected. False where there can be none. */
+      const teile = (ersetzt = false): boolean => {
+        const wahl = getSelection()!;
         const stelle = getPos();
         const { art } = node.attrs as { art: Inselart };
-        if (e.key !== "Enter" || e.shiftKey || e.ctrlKey || e.isComposing || art !== "zitat") return;
-        if (!wahl?.isCollapsed || !wahl.focusNode || stelle === undefined) return;
-        if (!inhalt.contains(wahl.focusNode) || zelleUm(wahl.focusNode)) return;
-        e.preventDefault();
-        const [davor, dahinter] = teileBei(inhalt, wahl.focusNode, wahl.focusOffset);
+        if (art !== "zitat" || stelle === undefined) return false;
+        if (!inhalt.contains(wahl.focusNode) || zelleUm(wahl.focusNode)) return false;
+        if (ersetzt && !wahl.isCollapsed) document.execCommand("delete");
+        if (!wahl.isCollapsed) return false;
+        const [davor, dahinter] = teileBei(inhalt, wahl.focusNode!, wahl.focusOffset);
         schliesseSchritt();
         const { schema, tr } = editor.state;
         const zitat = (html: string) => (html ? [node.type.create({ art, html })] : []);
@@ -200,6 +205,10 @@ export const Insel = Node.create({
         tr.setSelection(TextSelection.create(tr.doc, stelle + (davor ? 2 : 1)));
         editor.view.dispatch(closeHistory(tr).scrollIntoView());
         editor.view.focus();
+        return true;
+      };
+      inhalt.addEventListener("keydown", (e) => {
+        if (e.key === "Enter" && !e.shiftKey && !e.ctrlKey && !e.isComposing && teile()) e.preventDefault();
       });
       inhalt.addEventListener("beforeinput", (e) => {
         // The browser would draw the line beside a table into its cell, or the cell's text out of it.
@@ -257,10 +266,16 @@ export const Insel = Node.create({
       });
       inhalt.addEventListener("blur", schliesseSchritt);
       inhalt.addEventListener("paste", (e) => {
-        const html = e.clipboardData?.getData("text/html");
-        if (!html) return;
+        const html = e.clipboardData?.getData("text/html") ?? "";
+        const text = e.clipboardData?.getData("text/plain") ?? "";
+        const rein = kopiertesHtml(html);
+        // Among somebody else's lines and points, lines of one's own would pass for these, and change their numbers.
+        const dazwischen = hatZeilen(rein || text) && teile(true);
+        if (!dazwischen && !html) return;
         e.preventDefault();
-        document.execCommand("insertHTML", false, kopiertesHtml(html));
+        if (!dazwischen) document.execCommand("insertHTML", false, rein);
+        else if (html) editor.view.pasteHTML(html);
+        else editor.view.pasteText(text);
       });
       inhalt.addEventListener("drop", (e) => e.preventDefault());
       return {

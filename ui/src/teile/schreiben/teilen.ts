@@ -19,7 +19,7 @@ function html(stueck: DocumentFragment): string {
 }
 
 /** The numbers of a list's points. */
-function nummern(liste: HTMLOListElement): number[] {
+export function nummern(liste: HTMLOListElement): number[] {
   const punkte = [...liste.children].filter((e) => e instanceof HTMLLIElement);
   const schritt = liste.hasAttribute("reversed") ? -1 : 1;
   const erste = schritt > 0 || liste.hasAttribute("start") ? liste.start : punkte.length;

@@ -2,6 +2,7 @@ import StarterKit from "@tiptap/starter-kit";
 import { expect, it } from "vitest";
 import { Insel } from "./insel";
 import { probeeditor } from "./probeeditor";
+import { nummern } from "./teilen";
 import { Zeilenende } from "./zeilenende";
 import { alsZeilen, einzufuegen } from "./zwischenablage";
 
@@ -35,6 +36,17 @@ it.each([
   ],
   ["lines of a plain mail", '<p style="margin: 0; white-space: pre-wrap">a\nb\n\nc</p>', "a|b||c"],
   ["program code", "<pre>a\n  b</pre>", "a|_ b"],
+  [
+    "what styles alone keep apart",
+    `<div style="display: flex; gap: 8px"><b>12</b><b>5 Tage</b></div><p><b style="margin-right: 20px">9</b>10 Tage</p>
+     <p style="margin: 0"><i style="float: left">15</i>16 Tage (<i style="padding: 2px 5px">so</i>).</p>`,
+    "12 5 Tage||9 10 Tage||15 16 Tage (so).",
+  ],
+  [
+    "columns that tabs make",
+    '<div style="white-space: pre-wrap">Soll\tHaben\n\t55</div><p style="margin: 0">10<b style="white-space: pre">\t</b>5</p>',
+    `Soll${"\u2002".repeat(4)}Haben|${"\u2002".repeat(8)}55|10${"\u2002".repeat(6)}5`,
+  ],
   ["a single cell as its words", "<table><col><tr><td>a <b>b</b></td></tr></table>", "a b"],
   ["what was written here", '<p data-pm-slice="1 1 []">a</p><p>b</p>', "a|b"],
   [
@@ -79,6 +91,8 @@ it.each([
   ["an office program's red", '<p><font color="#c9211e">a</font></p>', "color: rgb(201, 33, 30)"],
   ["a red paragraph", '<p style="color: red">a <b>b</b></p>', "color: red"],
   ["a black one", '<p style="color: black">a</p>', null],
+  ["raised", '<p>10<span style="vertical-align: 6pt">6</span></p>', "vertical-align: super"],
+  ["struck out", '<ul><li style="text-decoration: line-through red">a</li></ul>', "line-through"],
 ])("letters stay %s", (_, html, stil) => {
   const { body } = new DOMParser().parseFromString(einzufuegen(html), "text/html");
   const span = body.querySelector("span[style]");
@@ -91,4 +105,16 @@ it("a list that an office program counts by letters keeps them", () => {
   expect(einzufuegen(punkt("b)") + punkt("c)"))).toMatch(
     /^<ol type="a" start="2"><li>.*x<\/li><li>.*x<\/li><\/ol>$/,
   );
+});
+
+it.each([
+  ["a remark between them", "<ol><li>a</li><div>b</div><li>c</li></ol>", "1 ab|2 c"],
+  ["a list between them", "<ol start='4'><li>a</li><ul><li>b</li></ul><li>c</li></ol>", "4 ab|5 c"],
+  ["a list that counts down", "<ol reversed><li>a</li><li>b</li></ol>", "2 a|1 b"],
+])("the points of a pasted list keep their numbers, with %s", (_, html, punkte) => {
+  const { body } = new DOMParser().parseFromString(einzufuegen(html), "text/html");
+  const liste = body.querySelector("ol")!;
+  const zahlen = nummern(liste);
+  expect([...liste.children].map((li, i) => `${zahlen[i]} ${li.textContent}`).join("|")).toBe(punkte);
+  expect(liste.querySelector(":scope > :not(li)")).toBeNull();
 });

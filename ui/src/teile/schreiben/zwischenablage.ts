@@ -1,12 +1,13 @@
 // Text from the clipboard, as the editor's own elements hold it.
 
 import { Fragment, Slice, type Node, type ResolvedPos } from "@tiptap/pm/model";
+import type { EditorView } from "@tiptap/pm/view";
 import { mitBriefbildern } from "../../grund/briefbilder";
-import { istBlock } from "../../grund/gestalt";
+import { inPixeln, istBlock, trenneNachbarn } from "../../grund/gestalt";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { textAusHtml } from "../../grund/text";
-import { LUECKE as TAB } from "./einzug";
+import { nummern } from "./teilen";
 
 const SCHRIFT =
   /caret-color: [^;]*; color: ([^;]*);( font-family: (?:&\w+;|[^;&])*;)?( font-size: [^;]*;)?| [a-z-]+: var\([^)]*\);/g;
@@ -64,14 +65,8 @@ export function kopiertesHtml(html: string): string {
   return html.includes("data-pm-slice") ? rein : ohneEinzelzelle(rein);
 }
 
-const PIXEL: Record<string, number> = { px: 1, pt: 4 / 3, cm: 37.8, mm: 3.78, in: 96, em: 16, rem: 16 };
 /** From so many pixels on a reader sees a blank line. */
 const LUECKE = 6;
-
-function inPixeln(laenge: string): number | null {
-  const [, zahl, einheit] = /^(-?[\d.]+)([a-z]*)$/.exec(laenge) ?? [];
-  return zahl ? Number(zahl) * (PIXEL[einheit!] ?? 0) : null;
-}
 
 function abstand(e: HTMLElement, seite: "marginTop" | "marginBottom"): number {
   const eigener = inPixeln(e.style[seite]);
@@ -109,8 +104,19 @@ export function alsStile(body: HTMLElement): void {
     if (schrift && !neu.style.fontFamily) neu.style.fontFamily = schrift;
     if (e.localName === "mark" && !neu.style.backgroundColor) neu.style.backgroundColor = "yellow";
   }
+  // Its colour and form would hide from the editor that there is a line.
+  for (const e of body.querySelectorAll<HTMLElement>(`[style*=line-through]:not(${GANZES})`))
+    e.style.textDecoration = /underline/.test(e.style.cssText) ? "underline line-through" : "line-through";
   for (const e of body.querySelectorAll<HTMLElement>(`:is(p, div, h1, h2, h3)[align]:not(${GANZES})`))
     if (!e.style.textAlign) e.style.textAlign = e.getAttribute("align")!;
+}
+
+/** The editor knows two heights only. On the line, 10⁶ would be 106. */
+function stelleHoch(body: HTMLElement): void {
+  for (const e of body.querySelectorAll<HTMLElement>(`[style*=vertical-align]:not(${GANZES})`)) {
+    const hoehe = inPixeln(e.style.verticalAlign);
+    if (hoehe) e.style.verticalAlign = hoehe > 0 ? "super" : "sub";
+  }
 }
 
 /** What a block says of its letters, on these: the editor keeps it there alone. */
@@ -158,7 +164,29 @@ export function nenneBloecke(body: HTMLElement): void {
   }
 }
 
-/** Lines that only a style keeps apart. */
+/** So many signs lie between the stops of tabs. */
+const STOPP = 8;
+
+/**
+ * Tabs arrive elsewhere as a single blank. So they become blanks that every program shows, each as wide as a usual
+ * sign, up to the next stop. `davor`: how many signs stand before the text in its line.
+ */
+const ohneTabs = (zeile: string, davor = 0): string =>
+  zeile
+    .split("\t")
+    .reduce((links, rechts) => links + "\u2002".repeat(STOPP - ((davor + links.length) % STOPP)) + rechts);
+
+function zeichenVor(text: Text, body: HTMLElement): number {
+  const suche = document.createTreeWalker(body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  suche.currentNode = text;
+  let anzahl = 0;
+  for (let da = suche.previousNode(); da; da = suche.previousNode())
+    if (da instanceof Text) anzahl += da.length;
+    else if ((da as Element).matches(`br, li, ${BLOCK}`)) break;
+  return anzahl;
+}
+
+/** Lines and columns that only a style keeps apart. */
 export function brichUm(body: HTMLElement): void {
   for (const e of body.querySelectorAll<HTMLElement>(`:is(pre, [style*=white-space]):not(${GANZES})`)) {
     if (e.localName !== "pre" && !/^(pre|break-spaces)/.test(e.style.whiteSpace)) continue;
@@ -168,16 +196,30 @@ export function brichUm(body: HTMLElement): void {
     for (const text of texte)
       text.replaceWith(
         ...text.data.split("\n").flatMap((zeile, i) => {
-          const ganze = zeile.replace(/^ | (?= )/g, "\u00a0");
+          const davor = i || !zeile.includes("\t") ? 0 : zeichenVor(text, body);
+          const ganze = ohneTabs(zeile, davor).replace(/^ | (?= )/g, "\u00a0");
           return i ? [document.createElement("br"), ganze] : [ganze];
         }),
       );
   }
 }
 
-/** Some programs name a list's signs at each of its entries. */
+/** The editor's lists have entries alone, which begin with a line. Each keeps its number. */
 function nenneListen(body: HTMLElement): void {
-  for (const liste of body.querySelectorAll<HTMLElement>(`ol:not(${GANZES})`)) {
+  for (const kind of body.querySelectorAll(`:is(ul, ol):not(${GANZES}) > :not(li)`)) {
+    const davor = kind.previousElementSibling;
+    if (davor) davor.append(kind);
+    else kind.parentElement!.before(kind);
+  }
+  for (const titel of body.querySelectorAll<HTMLElement>(`li > :is(h1, h2, h3):not(${GANZES})`))
+    benenneUm(titel, "p");
+  for (const liste of body.querySelectorAll<HTMLOListElement>(`ol:not(${GANZES})`)) {
+    if (liste.hasAttribute("reversed")) {
+      const ihre = nummern(liste);
+      for (const [i, li] of liste.querySelectorAll<HTMLLIElement>(":scope > li").entries())
+        li.value = ihre[i]!;
+    }
+    // Some programs name a list's signs at each of its entries.
     const arten = new Set([...liste.children].map((li) => (li as HTMLElement).style.listStyleType));
     const [art] = arten;
     if (arten.size === 1 && art) liste.style.listStyleType = art;
@@ -277,14 +319,20 @@ export function einzufuegen(html: string): string {
   const { body } = new DOMParser().parseFromString(rein, "text/html");
   // Out of another text that was written here it comes as it is.
   if (!html.includes("data-pm-slice")) {
+    trenneNachbarn(body.querySelectorAll(`:not(${GANZES})`));
     alsStile(body);
+    stelleHoch(body);
     nenneListen(body);
     brichUm(body);
     nenneBloecke(body);
     dunkleAb(body);
     erkenneListen(body);
     trenneAbsaetze(body);
-    formeText(body, ["color"], (farbe) => !istGrau(farbe));
+    formeText(
+      body,
+      ["color", "font-weight", "text-decoration"],
+      (wert) => /^[6-9]00|line-through/.test(wert) || !(/^(?:none|normal)$/.test(wert) || istGrau(wert)),
+    );
     // Neither the font of its page says anything here nor where a paragraph stood on it.
     for (const e of body.querySelectorAll<HTMLElement>(`[style*=font]:not(${GANZES})`))
       e.style.fontFamily = "";
@@ -302,12 +350,20 @@ export function einzufuegen(html: string): string {
   return body.innerHTML;
 }
 
+/** The first point of a list is none when it goes on a line with words. */
+export function mitListenbeginn(stueck: Slice, { state }: EditorView): Slice {
+  const { $from } = state.selection;
+  const liste = /List$/.test(stueck.content.firstChild?.type.name ?? "");
+  const allein = !$from.parentOffset || $from.depth > 1;
+  return allein || !liste ? stueck : new Slice(stueck.content, 0, stueck.openEnd);
+}
+
 /** Copied plain text: each of its lines is a paragraph here, also the blank ones. */
 export function zeilenAlsAbsaetze(text: string, ort: ResolvedPos): Slice {
   const { schema } = ort.doc.type;
   const absaetze = text
     .split(/\r\n?|\n/)
-    .map((zeile) => zeile.replaceAll("\t", TAB))
+    .map((zeile) => ohneTabs(zeile))
     .map((zeile) => schema.nodes.paragraph!.create(null, zeile ? schema.text(zeile, ort.marks()) : null));
   return Slice.maxOpen(Fragment.from(absaetze));
 }
