@@ -73,6 +73,10 @@ public:
   Result<std::shared_ptr<tamrek_core::Backend>> backend() const;
   Result<tamrek_core::Capabilities> kann();  // as it last was while the mailbox isn't attached
 
+  // From now on nothing new is made. Whoever saves a new entry gets the id of the one that an earlier attempt
+  // with the same words has made, or "" when that never got through.
+  void nur_nachsehen() { nur_nachsehen_ = true; }
+
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)
   // The id of a message that a window still names by a former one. Brings one that another device has just
   // filed.
@@ -194,6 +198,7 @@ private:
   Result<void> sammelordner_entfernen(const std::string& id);
   Result<std::string> ordner_aufloesen(const std::optional<std::string>& ordner);
 
+  bool nur_nachsehen_ = false;
   tamrek_core::Anlauf anlauf_;      // of the change that is being made
   tamrek_sync::SyncEngine zugang_;  // its backend is null when the mailbox is not attached
   std::optional<base::Klage> fehlt_;

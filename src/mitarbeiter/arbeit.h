@@ -17,8 +17,14 @@ enum class Auftragsart {
   freigabe,  // he has approved an action, or wants to see it once more
   ereignis,  // something new is in a mailbox
   impuls,    // once a day, whether there is something to suggest
+  klaerung,  // the answer to an action got lost: what has become of it
 };
-ENUM_TEXTS(Auftragsart, chat, freigabe, ereignis, impuls)
+ENUM_TEXTS(Auftragsart, chat, freigabe, ereignis, impuls, klaerung)
+
+// … which the program does without the model, beside everything else.
+inline bool ohne_modell(Auftragsart art) {
+  return art == Auftragsart::freigabe || art == Auftragsart::klaerung;
+}
 
 enum class Auftragsstand {
   wartet,
@@ -64,7 +70,7 @@ struct Auftrag {
   // ---- from elsewhere
   base::Json ereignisse;  // new entries
   std::string anlass;     // of an impulse
-  int64_t aktion = 0;     // that the user has approved …
+  int64_t aktion = 0;     // that the user has approved, or whose outcome nobody knows …
   bool neu = false;       // … or wants to see once more
 
   // ---- the way so far
@@ -101,7 +107,7 @@ struct Arbeit {
   Auftrag inhalt;
 
   // What the user doesn't wait for.
-  bool nebenher() const { return lernt || (art != Auftragsart::freigabe && art != Auftragsart::chat); }
+  bool nebenher() const { return lernt || (!ohne_modell(art) && art != Auftragsart::chat); }
 };
 
 // What can't begin just now. An approved action waits for nothing.
@@ -120,10 +126,13 @@ struct Aktion {
   int64_t zeit = 0;
   FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
 
-  // Of a card: what has become of it is known.
+  bool unklar() const {
+    return status == Aktionsstand::ausgang_pruefen || status == Aktionsstand::ausgang_unbekannt;
+  }
+  // Of a card: the job that has asked goes on.
   bool entschieden() const {
     using enum Aktionsstand;
-    return status == erledigt || status == abgelehnt || status == nicht_ausgefuehrt;
+    return status == erledigt || status == abgelehnt || status == nicht_ausgefuehrt || unklar();
   }
 };
 

@@ -116,7 +116,8 @@ Result<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
     const auto zeile = TRY(db_->first<Arbeitszeile>(
         "SELECT id,gespraech,art,status='lernt',inhalt FROM arbeit WHERE status IN ('wartet','lernt') AND "
         "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END NOT "
-        "BETWEEN ?1+1 AND ?1+40000000 AND CASE WHEN status='wartet' AND art='freigabe' THEN 1 WHEN "
+        "BETWEEN ?1+1 AND ?1+40000000 AND CASE WHEN status='wartet' AND art IN ('freigabe','klaerung') THEN "
+        "1 WHEN "
         "status='wartet' AND art='chat' THEN gespraech NOT IN (SELECT value FROM json_each(?2)) ELSE ?3=0 "
         "AND NOT EXISTS(SELECT 1 FROM meta WHERE id='nebenarbeitRuhtBis' AND CAST(wert AS INTEGER) BETWEEN "
         "?1+1 AND ?1+600000) END ORDER BY CASE WHEN status='lernt' THEN 3 WHEN art='freigabe' THEN 0 WHEN "
@@ -302,7 +303,11 @@ Result<void> Speicher::wiederanlauf(int64_t now) {
                  "b.status='wartet' AND json_extract(b.inhalt,'$.aktion')=a.id WHERE a.status='bestaetigt'",
                  now));
     // What else ran when the process ended may or may not have happened, and no card outlives it.
-    TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
+    for (const int64_t jede : TRY(db_->all<int64_t>(
+             "UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft' RETURNING id"))) {
+      TRY(klaeren_lassen(jede, now));
+      TRY(rueckmeldung(jede));
+    }
     for (const Unterbrochener& jeder : TRY(db_->all<Unterbrochener>(
              "SELECT b.id,b.gespraech,coalesce(json_extract(b.inhalt,'$.text'),''),a.argumente FROM aktionen "
              "a JOIN "

@@ -176,6 +176,19 @@ Result<void> Speicher::aktion_ende(int64_t aktion, Aktionsstand status, const Js
   return {};
 }
 
+Result<void> Speicher::klaeren_lassen(int64_t aktion, int64_t now) {
+  return auftrag(TRY(db_->one<int64_t>("SELECT gespraech FROM aktionen WHERE id=?", aktion)),
+                 Auftragsart::klaerung, {.aktion = aktion}, now);
+}
+
+Result<std::optional<Aktion>> Speicher::unklare(int64_t aktion) {
+  auto zeile = TRY(db_->first<Aktionszeile>(
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE id=? AND status IN (?,?)",
+      aktion, Aktionsstand::ausgang_pruefen, Aktionsstand::ausgang_unbekannt));
+  if (!zeile) return std::nullopt;
+  return std::move(*zeile).lesen();
+}
+
 Result<std::vector<Aktion>> Speicher::aktionen(int64_t gespraech, bool nebenher) {
   std::vector<Aktion> alle;
   // A company system may have answered a megabyte, and the chat asks for this several times a second.
@@ -195,7 +208,9 @@ Result<std::vector<Aktion>> Speicher::geschriebenes(int64_t gespraech) {
            "SELECT a.id,a.werkzeug,a.argumente,a.status,a.ergebnis,a.zeit FROM aktionen a JOIN arbeit b ON "
            "b.id=a.arbeit WHERE a.gespraech=? AND a.argumente<>'{}' AND (a.status IN "
            "('freigabe','abgelaufen') OR a.werkzeug IN ('mail.entwurf','mail.senden') AND a.status<>"
-           "'nicht_ausgefuehrt') AND CASE WHEN json_valid(b.inhalt) THEN "
+           "'nicht_ausgefuehrt' OR EXISTS(SELECT 1 FROM arbeit k WHERE k.art='klaerung' AND k.status IN "
+           "('wartet','laeuft') AND json_extract(k.inhalt,'$.aktion')=a.id)) AND CASE WHEN "
+           "json_valid(b.inhalt) THEN "
            "coalesce(json_extract(b.inhalt,'$.bereinigt'),0)=0 END ORDER BY a.id DESC LIMIT 40",
            gespraech)))
     alle.push_back(std::move(jede).lesen());

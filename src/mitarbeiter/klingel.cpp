@@ -56,7 +56,7 @@ Klingel::Schritt::Schritt(Klingel& klingel, const Arbeit& arbeit) : klingel_(&kl
       if (jeder.weicht) jeder.stop.request_stop();
   // An approved action leaves its conversation free.
   platz_ = klingel.laufende_.insert(klingel.laufende_.end(),
-                                    {.gespraech = arbeit.art == Auftragsart::freigabe ? 0 : arbeit.gespraech,
+                                    {.gespraech = ohne_modell(arbeit.art) ? 0 : arbeit.gespraech,
                                      .nebenher = arbeit.nebenher(),
                                      .weicht = arbeit.nebenher() && !arbeit.inhalt.gewichen,
                                      .stop = {}});

@@ -174,6 +174,9 @@ public:
   Result<bool> freigabe_beginnen(int64_t aktion, bool einmalig = false);
   Result<void> freigabe_verschieben(int64_t aktion);  // to the next start: nothing of it has happened
   Result<void> aktion_ende(int64_t aktion, Aktionsstand status, const base::Json& ergebnis);
+  // Nobody knows what has become of it. A job finds out, and takes it from here while that is so.
+  Result<void> klaeren_lassen(int64_t aktion, int64_t now);
+  Result<std::optional<Aktion>> unklare(int64_t aktion);
 
   // The newest 100 of this conversation; `nebenher`: also what the work on the side has done.
   Result<std::vector<Aktion>> aktionen(int64_t gespraech, bool nebenher = false);

@@ -171,7 +171,7 @@ Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& ko
   TRY(speicher.db().each(alle_arbeiten, [&](tamrek_store::Row& row) {
     Arbeitszeile arbeit;
     row.read(arbeit);
-    if (arbeit.art == Auftragsart::freigabe) return;
+    if (ohne_modell(arbeit.art)) return;
     const bool las = arbeit.inhalt.contains(R"("werkzeug":)") || arbeit.art != Auftragsart::chat;
     const bool ihres = fremd.in_text(arbeit.inhalt) ? ohne(arbeit.auftrag(), fremd).erzaehlt
                                                     : !las && zuletzt.contains(arbeit.gespraech);

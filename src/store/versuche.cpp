@@ -19,6 +19,15 @@ std::vector<std::string> gelesen(const std::string& inhalte) {
   return base::from_json<std::vector<std::string>>(inhalte).value_or(std::vector<std::string>());
 }
 
+// The newest one without a number that says the same.
+Result<std::optional<Zeile>> gleicher(Store& store, std::string_view account, const std::string& inhalt,
+                                      int64_t seit) {
+  return TRY(store.db().first<Zeile>(
+      "SELECT marke, account, inhalte FROM versuche WHERE account = ?1 AND inhalte = ?2 AND substr(marke, 1, "
+      "length(?3)) = ?3 AND seit_ms >= ?4 ORDER BY seit_ms DESC LIMIT 1",
+      account, base::to_json(std::vector{inhalt}), ohne_nummer, seit));
+}
+
 }  // namespace
 
 Result<Versuch> versuch_beginnen(Store& store, std::string_view account, const std::string& inhalt,
@@ -27,16 +36,11 @@ Result<Versuch> versuch_beginnen(Store& store, std::string_view account, const s
   Versuch versuch{.anlage = {nummer.value_or(std::string(ohne_nummer) + base::random_uuid())}, .inhalte = {}};
   std::string& marke = versuch.anlage.marke;
   TRY(store.dauerhaft([&]() -> Result<void> {
-    TRY(store.db().run(
-        "DELETE FROM versuche WHERE seit_ms < ?1 - IIF(substr(marke, 1, length(?2)) = ?2, ?3, ?4)",
-        store.jetzt(), ohne_nummer, stunde, monat));
+    TRY(store.db().run("DELETE FROM versuche WHERE seit_ms < ?1", store.jetzt() - monat));
     std::vector<std::string> inhalte{inhalt};
     const auto frueher = nummer ? TRY(store.db().first<Zeile>(
                                       "SELECT marke, account, inhalte FROM versuche WHERE marke = ?1", marke))
-                                : TRY(store.db().first<Zeile>(
-                                      "SELECT marke, account, inhalte FROM versuche WHERE account = ?1 AND "
-                                      "inhalte = ?2 AND substr(marke, 1, length(?3)) = ?3",
-                                      account, base::to_json(inhalte), ohne_nummer));
+                                : TRY(gleicher(store, account, inhalt, store.jetzt() - stunde));
     if (frueher && frueher->account == account) {
       marke = frueher->marke;
       versuch.anlage.wiederholt = true;
@@ -52,6 +56,14 @@ Result<Versuch> versuch_beginnen(Store& store, std::string_view account, const s
         account, base::to_json(inhalte), store.jetzt());
   }));
   return versuch;
+}
+
+Result<std::optional<Versuch>> offener_versuch(Store& store, std::string_view account,
+                                               const std::string& inhalt) {
+  auto zeile = TRY(gleicher(store, account, inhalt, 0));
+  if (!zeile) return std::nullopt;
+  return Versuch{.anlage = {std::move(zeile->marke), /*wiederholt=*/true, /*nur_beenden=*/true},
+                 .inhalte = gelesen(zeile->inhalte)};
 }
 
 Result<void> versuch_abgelehnt(Store& store, std::string_view marke) {

@@ -20,6 +20,9 @@ struct Versuch {
 // another one of this hour.
 Result<Versuch> versuch_beginnen(Store& store, std::string_view account, const std::string& inhalt,
                                  const std::optional<std::string>& nummer = {});
+// One that said the same and whose outcome nobody has heard, to find out what the provider has made of it.
+Result<std::optional<Versuch>> offener_versuch(Store& store, std::string_view account,
+                                               const std::string& inhalt);
 // The provider says that it has made nothing. Whoever tries again looks for it all the same.
 Result<void> versuch_abgelehnt(Store& store, std::string_view marke);
 Result<void> versuch_beenden(Store& store, std::string_view marke);

@@ -1,7 +1,9 @@
 // Further orders about what the assistant has written. The model knows of it what the program tells it, and
 // nothing else.
 #include "app/abgleich.h"
+#include "app/dto/ablage.h"
 #include "app/dto/sendung.h"
+#include "app/leser/ablage.h"
 #include "app/leser/aenderungen.h"
 #include "app/leser/senden.h"
 #include "assistent/umgebung.h"
@@ -258,6 +260,57 @@ TYPED_TEST(Schreiben, WhatWaitsInTheOutboxCanStillBeChangedOrTakenBack) {
   postausgang_im_hintergrund(this->state);
   this->abgleichen();
   EXPECT_EQ(this->site.sent().size(), 0u);
+}
+
+// The server has invited everybody, and only its answer got lost.
+TYPED_TEST(Schreiben, AnInvitationWithoutAnAnswerIsLookedFor) {
+  const auto laedt_ein = [this](const char* titel) {
+    this->modell->ruft(
+        "kalender.anlegen",
+        {{"titel", titel}, {"beginnMs", "2031-01-08T13:00"}, {"teilnehmer", Json::list({carla})}});
+    this->auftrag("Lade Carla ein");
+  };
+  const auto termine = [this] {
+    std::vector<std::string> alle;
+    for (const auto& jeder : OK(tamrek_app::termine(this->leser(), this->anna, 0, 2'000'000'000'000)))
+      alle.push_back(jeder.titel);
+    return alle;
+  };
+  const server::Fault verloren{.kind = server::Fault::Kind::lose, .match = TypeParam::legt_an},
+      stumm{.kind = server::Fault::Kind::hang_up, .times = -1};
+  laedt_ein("Kiel");
+  this->anbieter.http.fault(verloren);
+  this->auftrag("ja");
+  EXPECT_EQ(this->aktionen(), "kalender.anlegen erledigt");
+  EXPECT_THAT(termine(), ElementsAre("Kiel"));
+
+  // The network is away for longer. The rest of the order is done, and nobody is invited a second time.
+  for (const bool kam_an : {true, false}) {
+    SCOPED_TRACE(kam_an);
+    laedt_ein(kam_an ? "Ulm" : "Hof");
+    if (kam_an) this->anbieter.http.fault(verloren);
+    this->anbieter.http.fault(stumm);
+    this->modell->ruft("mail.entwurf", {{"an", bernd}, {"betreff", "Kran"}, {"text", "Bring ihn mit."}});
+    this->modell->sagt("Gut.");
+    EXPECT_EQ(AssistentBei<TypeParam>::auftrag("ja"), "");
+    EXPECT_THAT(this->aktionen(),
+                testing::EndsWith("kalender.anlegen ausgang_pruefen, mail.entwurf erledigt"));
+    this->modell->aendert("kalender.anlegen", {{"beginnMs", "2031-01-08T15:00"}}, "2031");
+    this->modell->sagt("Das steht noch nicht fest.");
+    EXPECT_EQ(AssistentBei<TypeParam>::auftrag("Doch lieber um 15 Uhr"), "");
+    EXPECT_THAT(this->ergebnis()["fehler"].text_or(), HasSubstr("sieht nach"));
+
+    this->anbieter.http.clear_faults();
+    EXPECT_TRUE(bald([&] {
+      EXPECT_EQ(this->arbeiten(), "");
+      return !this->aktionen().contains("ausgang_pruefen");
+    }));
+    EXPECT_THAT(this->letzte("aktion"), HasSubstr(kam_an ? "„Ulm“: ausgeführt, Kennung" : "„Hof“: nicht"));
+    EXPECT_THAT(termine(), testing::UnorderedElementsAre("Kiel", "Ulm"));
+    this->abgleichen();
+  }
+  EXPECT_EQ(this->box.count("calendar"), 2u);
+  EXPECT_EQ(this->site.sent().size(), 2u);
 }
 
 TYPED_TEST(Schreiben, ADeclinedLetterCanStillBeCorrected) {

@@ -505,8 +505,9 @@ TEST_F(Assistent, RepeatsNoChangeAfterARestart) {
   OK(speicher.wiederanlauf(now_ms()));
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(status(2), "unterbrochen");
-  EXPECT_THAT(aktionen(), HasSubstr("ausgang_unbekannt"));
+  EXPECT_THAT(aktionen(), testing::EndsWith("nicht_ausgefuehrt")) << "the server knows nothing of it";
   EXPECT_THAT(letzte(), HasSubstr("beim Beenden unterbrochen"));
+  EXPECT_EQ(box.count("notes"), 1u);
 }
 
 // The model would hear that the mail was dealt with, and say so to the user.
@@ -710,10 +711,13 @@ TEST_F(Assistent, MakesEachTaskThatTheUserAsksFor) {
 
 // Users know their entries, and no tools.
 TEST_F(Assistent, NamesWhatMayHaveHappened) {
-  anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
+  anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
   modell->ruft("aufgaben.speichern", {{"titel", "Licht prüfen"}});
-  const std::string klage = auftrag("Neue Aufgabe: Licht prüfen");
-  EXPECT_THAT(klage, testing::StartsWith("„Licht prüfen“: "));
+  EXPECT_NE(auftrag("Neue Aufgabe: Licht prüfen"), "") << "the model says no more";
+  std::string klage;
+  for (const auto& jede : OK(speicher.verlauf(hier, 100)))
+    if (jede.rolle == "assistent" && jede.text.starts_with("„Licht prüfen“: ")) klage = jede.text;
+  EXPECT_THAT(klage, HasSubstr("sehe ich nach"));
   EXPECT_THAT(klage, testing::Not(HasSubstr("aufgaben.speichern")));
 }
 
@@ -722,10 +726,12 @@ TEST_F(Assistent, FinishesATaskWhenTheMailServerIsBack) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken(hier, "regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
+  anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
   modell->ruft("aufgaben.speichern", {{"titel", "Zahlen"}, {"konto", anna}});
   modell->sagt("");
   OK(speicher.auftrag(hier, Auftragsart::impuls, {.anlass = "x"}, now_ms()));
   EXPECT_EQ(arbeiten(), "");
+  anbieter.http.clear_faults();
   EXPECT_TRUE(bald([&] {
     EXPECT_EQ(arbeiten(), "");
     return status(1) == "erledigt";

@@ -343,6 +343,10 @@ TEST_F(Assistentenspeicher, ARestartRepeatsNoAction) {
   ok(speicher.beenden(freigabe->id));
   EXPECT_EQ(ok(speicher.naechster())->id, ohne);
   ok(speicher.beenden(ohne));
+  const auto klaerung = ok(speicher.naechster());
+  EXPECT_EQ(klaerung->art, Auftragsart::klaerung);
+  EXPECT_EQ(klaerung->inhalt.aktion, lief);
+  ok(speicher.beenden(klaerung->id));
   EXPECT_FALSE(ok(speicher.naechster()));
   EXPECT_THAT(letzte_nachricht(), HasSubstr("beim Beenden unterbrochen"));
   ok(speicher.sagen(freigabe->id, "assistent", "Gesendet.", jetzt));

@@ -86,7 +86,7 @@ TEST_F(Werkzeuge, ShowWhatAChangeTakesAwayAndWhoHearsOfIt) {
                                       {"text", "Plan mitbringen"},
                                       {"teilnehmer", teilnehmer}})["kennung"];
   };
-  const Json besprechung = termin("Bernd <bernd@firma.example>"), eigener = termin("");
+  const Json besprechung = termin("Bernd <bernd@firma.example>, bernd@firma.example"), eigener = termin("");
   const Json notiz = rufen("notizen.speichern", {{"titel", "Einkauf"}, {"text", "Brot"}})["kennung"],
              kontakt = rufen("kontakte.speichern", {{"name", "Eva"}, {"telefone", "0151 1"}})["kennung"];
   const Json bernd = Json::list({"bernd@firma.example"});
@@ -566,7 +566,10 @@ TEST_F(Werkzeuge, TellWhatMayHaveHappened) {
     return ausgang ? Fehlschlag("") : ausgang.error();
   };
   anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
+  EXPECT_EQ(speichern().text, "") << "asked again, the server tells";
+  anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
   EXPECT_TRUE(speichern().unklar);
+  anbieter.http.clear_faults();
   EXPECT_FALSE(versuchen("kalender.absagen", Json::object({{"kennung", "fehlt"}})).error().unklar);
 }
 

@@ -139,7 +139,15 @@ Result<std::string> Postfach::sichern(const std::shared_ptr<Backend>& backend, T
   using A = Ablage<T>;
   const bool neu = eintrag.id.empty();
   std::string marke;
-  if (backend && neu) {
+  if (neu && nur_nachsehen_) {
+    if (!backend) return std::unexpected(ApiError::weg());  // nobody keeps a mark
+    const auto versuch = TRY(offener_versuch(store(), konto(), wortlaut(eintrag)));
+    if (!versuch) return std::string();
+    auto gemacht = anlegen(*backend, std::move(eintrag), *versuch);
+    if (!gemacht && gemacht.error().grund() == base::Grund::weg) return std::string();
+    eintrag = TRY(std::move(gemacht));
+    eintrag.wiederkennung = marke = versuch->anlage.marke;
+  } else if (backend && neu) {
     const auto versuch = TRY(vormerken(store(), konto(), wortlaut(eintrag), formular));
     marke = versuch.anlage.marke;
     eintrag = TRY(anlegen(*backend, std::move(eintrag), versuch));

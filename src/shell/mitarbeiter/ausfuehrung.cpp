@@ -110,14 +110,6 @@ std::optional<std::string_view> in_weltzeit(const Aufruf& aufruf) {
          "Zeitzone, rechne mit zeit.umrechnen um.";
 }
 
-// New entries carry a mark that is looked for before they are made, so asking for the same one again makes no
-// second one.
-bool darf_wiederholt_werden(const Aufruf& aufruf) {
-  const auto ziel = aufruf.werkzeug->ziel;
-  return aufruf.werkzeug->macht_neues(aufruf.argumente) &&
-         (ziel == Ziel::aufgabe || ziel == Ziel::notiz || ziel == Ziel::kontakt);
-}
-
 // ---- carrying it out
 
 struct Ergebnisstand {
@@ -125,8 +117,7 @@ struct Ergebnisstand {
   bool gestoppt = false;  // before anything happened
 };
 
-// `einmalig`: of a letter that goes out once.
-Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf, std::string einmalig = {}) {
+Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf, werkzeuge::Ruf ganzer) {
   bool gestoppt = false;  // while the tool waited for the mailbox or for files
   const auto noch_erlaubt = [&]() -> tamrek::Result<void> {
     const auto abgebrochen = gang.speicher.abgebrochen(gang.id);
@@ -135,11 +126,12 @@ Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf, std::string einmalig = {})
     if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
     return {};
   };
-  werkzeuge::Ruf ganzer = ruf(gang, aufruf);
   ganzer.noch_erlaubt = noch_erlaubt;
-  ganzer.einmalig = std::move(einmalig);
   auto ergebnis = werkzeuge::ausfuehren(ganzer, *aufruf.werkzeug, aufruf.argumente);
   return {std::move(ergebnis), gestoppt};
+}
+Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf) {
+  return rufen(gang, aufruf, ruf(gang, aufruf));
 }
 
 // So that the assistant doesn't take its own work for news.
@@ -248,6 +240,29 @@ std::string worum(const Json& benannte) {
   return was.empty() ? "Eine Änderung" : "„" + was + "“";
 }
 
+// The answer got lost, and nobody knows whether it has happened. What else was ordered goes on. Whether
+// something new was made its mark tells as soon as the server answers.
+Result<void> unklar_lassen(Gang& gang, int64_t aktion, const Aufruf& aufruf, const Json& benannte,
+                           const std::string& grund) {
+  const bool findet_sich = aufruf.werkzeug->macht_markiertes(aufruf.argumente);
+  TRY(gang.speicher.aktion_ende(aktion, Aktionsstand::ausgang_pruefen, grund));
+  if (findet_sich) TRY(gang.speicher.klaeren_lassen(aktion, now_ms()));
+  return melden(
+      gang, worum(benannte) + ": " + ohne_punkt(grund) +
+                (findet_sich
+                     ? ". Ich wiederhole die Aktion nicht automatisch. Ob sie ausgeführt ist, sehe ich nach, "
+                       "sobald der Server antwortet."
+                     : ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch."));
+}
+Json unklarer_ausgang(const Json& grund) {
+  return Json::object(
+      {{"fehler", grund},
+       {"status", base::text_of(Aktionsstand::ausgang_pruefen)},
+       {"hinweis",
+        "Das ist vielleicht geschehen. Wiederhole es nicht, auch nicht in anderen Worten. Was sonst noch zum "
+        "Auftrag gehört, tu trotzdem, und sag dem Nutzer, was offen blieb."}});
+}
+
 // What is done is done, whatever becomes of its record: nobody may take it for a failure and do it again.
 Result<void> vermerkt(const Json& benannte, const Result<void>& vermerk) {
   if (vermerk) return {};
@@ -270,21 +285,22 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     const auto& [grund, unklar, spaeter] = ausgang.ergebnis.error();
     // Nobody is there to try again, and the mail server may be away for an hour.
     const uint32_t versuche = gang.inhalt.serverversuche;
-    if ((unklar || spaeter) && !gang.im_chat() && versuche < 6 && darf_wiederholt_werden(aufruf)) {
+    if ((unklar || spaeter) && !gang.im_chat() && versuche < 6 &&
+        aufruf.werkzeug->macht_markiertes(aufruf.argumente)) {
       TRY(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, grund));
       gang.inhalt.serverversuche = versuche + 1;
       gang.inhalt.ausstehend = Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}});
-      gang.inhalt.bereitMs = now_ms() + (int64_t{120'000} << versuche) / gang.state.zeitraffer;
+      gang.inhalt.bereitMs = now_ms() + (int64_t{120'000} << std::min(versuche, 4U)) / gang.state.zeitraffer;
       return speicher.fortsetzen(gang.id, gang.inhalt);
     }
     if (!unklar) {  // the model may do better
       TRY(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, grund));
       return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
     }
-    TRY(speicher.aktion_ende(aktion, Aktionsstand::ausgang_pruefen, grund));
-    return std::unexpected(
-        worum(benannte) + ": " + ohne_punkt(grund) +
-        ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
+    return speicher.db().transaction([&]() -> Result<void> {
+      TRY(unklar_lassen(gang, aktion, aufruf, benannte, grund));
+      return weiter(gang, aufruf, unklarer_ausgang(grund), false);
+    });
   }
   if ((*ausgang.ergebnis)["bereitsVorhanden"] == Json(true)) {  // nothing has happened
     TRY(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, *ausgang.ergebnis));
@@ -476,6 +492,7 @@ Json ausgang_von(const Aktion& karte) {
          {"hinweis",
           "Das hat der Nutzer inzwischen geändert. Nicht noch einmal vorbereiten; nur tun, was sonst noch zu "
           "seinem Auftrag gehört."}});
+  if (karte.unklar()) return unklarer_ausgang(karte.ergebnis);
   if (karte.status == Aktionsstand::nicht_ausgefuehrt)
     return karte.ergebnis.text() ? Json::object({{"fehler", karte.ergebnis}, {"ausgefuehrt", false}})
                                  : Json::object({{"abgelehnt", true}});  // he has stopped it
@@ -528,9 +545,9 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
   const Klingel::Aenderung aenderung(*gang.state.mitarbeiter);
   if (!TRY(speicher.freigabe_beginnen(aktion.id, einmalig))) return {};  // stopped just now
 
-  const auto ausgang =
-      rufen(gang, aufruf,
-            einmalig ? "freigabe " + std::to_string(aktion.id) + " " + std::to_string(aktion.zeit) : "");
+  werkzeuge::Ruf einer = ruf(gang, aufruf);
+  if (einmalig) einer.einmalig = "freigabe " + std::to_string(aktion.id) + " " + std::to_string(aktion.zeit);
+  const auto ausgang = rufen(gang, aufruf, std::move(einer));
   if (ausgang.gestoppt && base::shutdown_token().stop_requested())
     return speicher.freigabe_verschieben(aktion.id);
   if (ausgang.gestoppt) {  // the job that has asked may have more to do
@@ -541,9 +558,11 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
   if (!ausgang.ergebnis) {
     const auto& fehlschlag = ausgang.ergebnis.error();
     if (!fehlschlag.unklar) return nicht_geschehen(gang, aktion, fehlschlag.text);
-    TRY(speicher.aktion_ende(aktion.id, Aktionsstand::ausgang_pruefen, fehlschlag.text));
-    return std::unexpected(worum(aufruf.argumente) + ": " + ohne_punkt(fehlschlag.text) +
-                           ". Ich wiederhole die Aktion nicht automatisch.");
+    return speicher.db().transaction([&]() -> Result<void> {
+      TRY(unklar_lassen(gang, aktion.id, aufruf, aufruf.argumente, fehlschlag.text));
+      TRY(speicher.rueckmeldung(aktion.id));
+      return speicher.beenden(gang.id);
+    });
   }
   const Json& ergebnis = *ausgang.ergebnis;
   return vermerkt(aufruf.argumente, speicher.db().transaction([&]() -> Result<void> {
@@ -554,6 +573,40 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
                          std::string(base::first_chars(ergebnis.write(), fortschritt_zeichen))));
     return speicher.beenden(gang.id);
   }));
+}
+
+Result<void> klaeren(Gang& gang) {
+  Speicher& speicher = gang.speicher;
+  const auto aktion = TRY(speicher.unklare(gang.inhalt.aktion));
+  const Aufruf aufruf = aktion ? aufruf_von(gang.state, aktion->werkzeug, aktion->argumente) : Aufruf();
+  if (!aufruf.werkzeug || !aufruf.werkzeug->macht_markiertes(aufruf.argumente))
+    return speicher.beenden(gang.id);
+  const Klingel::Aenderung aenderung(*gang.state.mitarbeiter);
+  werkzeuge::Ruf einer = ruf(gang, aufruf);
+  einer.sieht_nach = true;
+  const auto ausgang = rufen(gang, aufruf, std::move(einer)).ergebnis;
+  if (!ausgang &&
+      (ausgang.error().unklar || ausgang.error().spaeter || base::shutdown_token().stop_requested())) {
+    constexpr int64_t erste_pause_ms = 15'000;
+    const uint32_t versuch = std::min(gang.inhalt.serverversuche++, 4U);  // up to four minutes
+    gang.inhalt.bereitMs = now_ms() + (erste_pause_ms << versuch) / gang.state.zeitraffer;
+    return speicher.fortsetzen(gang.id, gang.inhalt);
+  }
+  if (!ausgang) return speicher.beenden(gang.id);  // its mailbox was removed, perhaps
+  // It is told where the call was made.
+  Gang dort = gang;
+  dort.id = TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion->id));
+  const Json benannte = benannt(dort, *aufruf.werkzeug, aufruf.argumente);
+  const bool getan = !(*ausgang)["kennung"].text_or().empty();
+  return speicher.db().transaction([&]() -> Result<void> {
+    const std::string grund = getan ? "" : "Die Verbindung war abgebrochen, bevor es beim Server ankam.";
+    TRY(speicher.aktion_ende(aktion->id, getan ? Aktionsstand::erledigt : Aktionsstand::nicht_ausgefuehrt,
+                             getan ? *ausgang : Json(grund)));
+    if (getan) TRY(als_gesehen_merken(speicher, aufruf, *ausgang));
+    TRY(getan ? getanes_zeigen(dort, aufruf.name, benannte, *ausgang)
+              : ungetanes_zeigen(dort, aufruf.name, benannte, grund));
+    return speicher.beenden(gang.id);
+  });
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -9,6 +9,8 @@ namespace tamrek::mitarbeiter {
 // Errors end the job and are shown in the chat; what the model can mend goes back to it instead.
 Result<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
 Result<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action
+// … and one that finds out what has become of an action whose answer got lost. It makes nothing.
+Result<void> klaeren(Gang& gang);
 
 // The card of the job that waits for the user. Of one that is decided the model hears with the next step.
 Result<std::optional<Aktion>> offene_karte(Gang& gang);

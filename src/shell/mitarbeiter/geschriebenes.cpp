@@ -35,8 +35,12 @@ bool ist_brief(std::string_view werkzeug) {
   return werkzeug == "mail.entwurf" || werkzeug == "mail.senden";
 }
 
+constexpr std::string_view steht_nicht_fest =
+    "vielleicht schon geschehen. Das Programm sieht nach, sobald der Server antwortet";
+
 std::string stand_von(const Aktion& aktion) {
   using enum Aktionsstand;
+  if (aktion.unklar() && !ist_brief(aktion.werkzeug)) return std::string(steht_nicht_fest);
   switch (aktion.status) {
     case freigabe:
       return "wartet auf das Ja des Nutzers";
@@ -267,6 +271,9 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   Aenderung aenderung{.nummer = frueheres->nummer,
                       .karte = frueheres->karte ? frueheres->nummer : 0,
                       .entwurf = ist_brief(name) ? frueheres->entwurf : Json()};
+  if (frueheres->stand == steht_nicht_fest)
+    return std::unexpected(name_von(frueheres->argumente) + " ist " + std::string(steht_nicht_fest) +
+                           ". Bis dahin lässt es sich nicht ändern: Sag das dem Nutzer.");
   // He may have answered it while the model was thinking.
   if (aenderung.karte)
     if (const auto offen = gang.speicher.freigabe(gang.gespraech, aenderung.karte, /*verfallene=*/true);

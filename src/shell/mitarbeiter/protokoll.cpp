@@ -229,6 +229,11 @@ Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& b
                     .davor = davor(benannte)},
                    was);
 }
+Result<void> ungetanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
+                              const std::string& grund) {
+  const std::string was = sache(benannte);
+  return eintragen(gang, {.werkzeug = werkzeug, .was = was, .argumente = benannte, .grund = grund}, was);
+}
 
 namespace {
 

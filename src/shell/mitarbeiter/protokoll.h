@@ -15,6 +15,9 @@ Json benannt(Gang& gang, const werkzeuge::Werkzeug& werkzeug, Json argumente);
 // What has happened without the user's yes. What he was asked for has a card, which tells it.
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
                             const Json& ergebnis);
+// … and what hasn't, though it was begun.
+Result<void> ungetanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
+                              const std::string& grund);
 
 // What a company system is asked, with the words that it gets. It changes nothing there, but they leave the
 // house.

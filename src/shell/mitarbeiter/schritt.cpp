@@ -419,6 +419,7 @@ Result<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const s
   Einstellungen einstellungen = TRY(speicher.einstellungen());
   TRY(speicher.beginnen(gang.id));
   if (gang.art == Auftragsart::freigabe) return freigabe_ausfuehren(gang);
+  if (gang.art == Auftragsart::klaerung) return klaeren(gang);
   return Schritt(gang, std::move(einstellungen)).gehen();
 }
 

@@ -256,7 +256,7 @@ Result<std::optional<string>> schon_da(const Ruf& ruf, Postfach& postfach,
 }
 
 Ausgang aufgaben_speichern(const Ruf& ruf, const Argumente& argumente) {
-  auto postfach = TRY(ruf.state.postfaecher->oeffnen(argumente.konto()));
+  auto postfach = TRY(ruf.postfach(argumente.konto()));
   TRY(ruf.weiter());
   const auto bisher =
       TRY(gespeichert(aufgabe_lesen(postfach.store(), postfach.konto(), argumente.text("kennung"))));
@@ -275,7 +275,7 @@ Ausgang aufgaben_speichern(const Ruf& ruf, const Argumente& argumente) {
       .quelle = std::move(quelle),
       .ordner = argumente.wortlaut("ordner"),
       .quelleKonto = konto_der_quelle(argumente.alle())};
-  if (auto kennung = TRY(schon_da(ruf, postfach, neu)))
+  if (auto kennung = ruf.sieht_nach ? std::nullopt : TRY(schon_da(ruf, postfach, neu)))
     return Json::object({{"kennung", std::move(*kennung)},
                          {"bereitsVorhanden", true},
                          {"hinweis", "Keine doppelte Aufgabe angelegt."}});

@@ -23,6 +23,12 @@ bool Werkzeug::macht_neues(const Json& args) const {
   return legt_an && base::blank(args["kennung"].text_or());
 }
 
+tamrek_app::Result<Postfach> Ruf::postfach(const std::optional<std::string>& konto) const {
+  auto eines = state.postfaecher->oeffnen(konto);
+  if (eines && sieht_nach) eines->nur_nachsehen();
+  return eines;
+}
+
 // ---- the question before a call
 
 namespace {
@@ -126,7 +132,7 @@ struct Aufruf {
     return ergebnis;
   }
   Ausgang operator()(Rumpf<Postfach> rumpf) const {
-    auto postfach = TRY(ruf.state.postfaecher->oeffnen(argumente.konto()));
+    auto postfach = TRY(ruf.postfach(argumente.konto()));
     auto ergebnis = rufen(rumpf, postfach);
     if (ergebnis && !werkzeug.liest()) ++*ruf.state.sync_stand;
     return ergebnis;
@@ -165,8 +171,13 @@ Ausgang mit_heutiger_kennung(const Ruf& ruf, const Werkzeug& werkzeug, Json argu
 Ausgang ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   try {
     const Json heutige = TRY(mit_heutiger_kennung(ruf, werkzeug, argumente));
-    return mit_uebergangenem(TRY(std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf)),
-                             argumente);
+    const auto rufen = [&] { return std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf); };
+    auto ergebnis = rufen();
+    // It may be there, and only the answer got lost: asked again, the provider tells.
+    if (!ergebnis && ergebnis.error().unklar && werkzeug.macht_markiertes(argumente))
+      if (auto zweites = rufen(); zweites || !(zweites.error().unklar || zweites.error().spaeter))
+        ergebnis = std::move(zweites);
+    return mit_uebergangenem(TRY(std::move(ergebnis)), argumente);
   } catch (const std::exception& ausnahme) {
     return std::unexpected(std::string(werkzeug.abriss) +
                            (werkzeug.abriss.ends_with(' ') ? ausnahme.what() : ""));

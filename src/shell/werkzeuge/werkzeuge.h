@@ -72,9 +72,11 @@ struct Ruf {
   std::string_view name = {};                  // of a company system's tool
   std::optional<std::string_view> agent = {};  // what the outside program that calls is named
   std::string einmalig = {};  // of a letter that goes out once, however often it is asked for
+  bool sieht_nach = false;    // makes nothing, and answers what such a call has made before
 
   base::Result<void> weiter() const { return noch_erlaubt ? noch_erlaubt() : base::Result<void>(); }
   bool von_modell() const { return gang || agent; }
+  tamrek_app::Result<tamrek_app::Postfach> postfach(const std::optional<std::string>& konto) const;
 };
 
 // Why a call came to nothing, in a sentence. Without the marks below it is a refusal, which the caller
@@ -141,6 +143,8 @@ struct Werkzeug {
   bool liest() const { return wirkung == Wirkung::liest; }
   Wirkung wirkung_von(const base::Json& args) const { return je_nach ? je_nach(args) : wirkung; }
   bool macht_neues(const base::Json& args) const;
+  // … which carries a mark: whoever got no answer may call again, and there will be one.
+  bool macht_markiertes(const base::Json& args) const { return macht_neues(args) && ziel != Ziel::mail; }
   std::string schema() const { return schema_aus(argumente); }
 };
 
