@@ -77,9 +77,13 @@ Result<int64_t> Argumente::zahl(std::string_view feld) const {
 Result<std::vector<std::string>> mailadressen(const std::vector<std::string>& genannte) {
   std::vector<std::string> adressen;
   for (const std::string& jede : genannte) {
-    adressen.push_back(tamrek_app::blanke_adresse(jede));
-    if (!tamrek_app::ist_mailadresse(adressen.back()))
+    std::string adresse = tamrek_app::blanke_adresse(jede);
+    if (!tamrek_app::ist_mailadresse(adresse))
       return std::unexpected("„" + jede + "“ ist keine E-Mail-Adresse. kontakte.suchen nennt die bekannten.");
+    // Models name somebody with his name and once more without.
+    if (std::ranges::count(adressen, base::lower(adresse),
+                           [](const auto& eine) { return base::lower(eine); }) == 0)
+      adressen.push_back(std::move(adresse));
   }
   return adressen;
 }
