@@ -78,6 +78,9 @@ TEST(Brieftext, SaysWithSignsWhatThePageShows) {
        "A\nB\n> C\n>\n> D"},
       {"A<blockquote><br>B<br><br><blockquote>C<br><br>D</blockquote><br>E<br><br></blockquote><br>F",
        "A\n\n> B\n>\n> > C\n> >\n> > D\n>\n> E\n\n\nF"},
+      {"Super<img alt='&#128077;'><b hidden><img alt=weg></b><br><img src=x alt='Preis: 49'><img alt=''>12 "
+       "kg",
+       "Super 👍\nPreis: 49 12 kg"},
       {"10<sup>6</sup> m, 5<small style='vertical-align:super'>3</small>", "10^6 m, 5^3"},
       {"10<span style='vertical-align:6.0pt'>6</span> Pa <a style='vertical-align:1px'>hier</a>",
        "10^6 Pa hier"},
