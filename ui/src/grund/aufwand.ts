@@ -138,6 +138,29 @@ export const hatWeitesRaster = (html: string): boolean =>
   /grid|\\/i.test(html) &&
   [...klartext(html).matchAll(/grid[\w-]{0,20} ?:([^;}<>]*)/gi)].some(([, wert]) => istWeitesRaster(wert!));
 
+/** Whatever lies behind a box or around it is painted over all of it, one layer after the other. */
+const SCHICHTEN = 10;
+const GEMALTES = /(box-shadow|background|mask)[a-z-]* ?:(.*)/is;
+/** The property that a declaration paints too much with: in too many layers, or hundreds of pixels around; "" for none. */
+export function zuVielGemaltes(angabe: string): string {
+  const [, art, wert = ""] = GEMALTES.exec(angabe) ?? [];
+  if (!art) return "";
+  if (!/shadow/i.test(art))
+    return anzahl(wert, /(?:gradient|url|set|fade)\(/gi) > SCHICHTEN ? `${art}-image` : "";
+  return /\d{3}px/i.test(wert) || anzahl(wert, /px/gi) > 4 * SCHICHTEN ? art : "";
+}
+/** … and all of them in a message. */
+export const zuVielGemaltesIn = (html: string): string[] =>
+  /shadow|gradient|\\/i.test(html)
+    ? [
+        ...new Set(
+          klartext(html)
+            .split(/[;}"<>]/)
+            .map(zuVielGemaltes),
+        ),
+      ].filter(Boolean)
+    : [];
+
 const SCHRIFTEN = 200;
 /** Whether it names so many fonts that looking for them takes long. */
 export function hatVieleSchriften(html: string): boolean {

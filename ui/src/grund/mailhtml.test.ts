@@ -212,6 +212,17 @@ describe("received HTML in its frame", () => {
     expect(anteile(30, '<div style="width:90%;padding:5px">', "</div>")).toEqual([30, 0]);
     expect(anteile(30, "<div>", "</div>", "div{color:red;min-height:calc(100% - 1px)}")).toEqual([0, 27]);
 
+    const gemalt = (stil: string) =>
+      /(box-shadow|background-image):none/.exec(maildokument(`<p style="${stil}">a</p>`).html)?.[1];
+    const viele = (was: string, n: number) => Array.from({ length: n }, () => was).join();
+    expect(gemalt(`background:${viele("linear-gradient(red,rgb(0,0,9))", 5)}`)).toBeUndefined();
+    expect(gemalt(`b\\61 ckground:${viele("linear-gradient(red,blue)", 300)}`)).toBe("background-image");
+    expect(gemalt("box-shadow:0 2px 9px red;width:300px")).toBeUndefined();
+    expect(gemalt("box-shadow:0 2px 900px red")).toBe("box-shadow");
+    expect(
+      bereinigen(`<p style="color:red;background:${viele("linear-gradient(red,blue)", 300)}">a</p>`),
+    ).toBe('<p style="color:red">a</p>');
+
     const formel = (n: number) => koerper(`<math>${"<msqrt>".repeat(n)}<mn>1</mn>`).match(/<msqrt>/g)?.length;
     expect([formel(5), formel(300)]).toEqual([5, 19]);
 

@@ -1,7 +1,15 @@
 // Turns the HTML of a received message into the document of its frame. The frame runs no scripts, and only what is
 // known to do nothing but look like something gets there: browsers learn new elements every year.
 
-import { ALS_BLOCK, hatVieleSchriften, hatWeitesRaster, MATHML, OHNE_ANTEIL, ohneVorrang } from "./aufwand";
+import {
+  ALS_BLOCK,
+  hatVieleSchriften,
+  hatWeitesRaster,
+  MATHML,
+  OHNE_ANTEIL,
+  ohneVorrang,
+  zuVielGemaltesIn,
+} from "./aufwand";
 import { bombensucher, punkteIn } from "./bildbomben";
 import { trenneEndloses } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
@@ -85,14 +93,6 @@ pre{white-space:pre-wrap}
 // These may take the window minutes. What is important in the first layer is stronger than any rule of the mail.
 const OHNE_AUFWAND =
   "columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important;text-wrap-style:auto!important;writing-mode:horizontal-tb!important;";
-/** A card's own shadow stays; one of hundreds of pixels doesn't. */
-function hatWeitenSchatten(html: string): boolean {
-  if (!/box-shadow/i.test(html)) return false;
-  return html.split(/[;}"]/).some((angabe) => {
-    const ab = angabe.search(/box-shadow\s*:/i);
-    return ab >= 0 && /\d{3}px/i.test(angabe.slice(ab));
-  });
-}
 const HELL = `:root{color-scheme:light;background:#fff}body{color:#1c1d21}
 .qd-bildplatz{border-color:#dcdee5;background:#f6f6f8;color:#5f626c}`;
 const DUNKEL = `:root{color-scheme:dark;background:transparent}body{color:#eee}a{color:#a99af2}
@@ -177,7 +177,7 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
   }
   for (const e of dok.querySelectorAll('[style*="!"]')) {
     const stil = e.getAttribute("style")!;
-    if (/column|shadow|filter|wrap|writing|grid|font|\\|\/\*/i.test(stil))
+    if (/column|shadow|gradient|filter|wrap|writing|grid|font|\\|\/\*/i.test(stil))
       e.setAttribute("style", ohneVorrang(stil));
   }
   trenneEndloses(dok.body);
@@ -185,10 +185,12 @@ export function maildokument(html: string, dunkel = false, bilder: readonly stri
   if (imDunkeln) helleAuf(dok);
   const stile = mitStilen([...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join(""));
   const text = mitStilen(dok.body.outerHTML);
-  const schatten = hatWeitenSchatten(stile + text) ? "box-shadow:none!important;" : "";
+  const gemaltes = zuVielGemaltesIn(stile + text)
+    .map((name) => `${name}:none!important;`)
+    .join("");
   const raster = hatWeitesRaster(stile + text) ? "grid:none!important;grid-area:auto!important;" : "";
   const schrift = hatVieleSchriften(stile + text) ? "font-family:Arial,sans-serif!important;" : "";
-  const eigene = `<style>@layer qd{*,::before,::after{${OHNE_AUFWAND}${schatten}${raster}${schrift}}[${ALS_BLOCK}]{display:block!important}[${OHNE_ANTEIL}]{height:auto!important;min-height:0!important;max-height:none!important;padding:0!important}}${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
+  const eigene = `<style>@layer qd{*,::before,::after{${OHNE_AUFWAND}${gemaltes}${raster}${schrift}}[${ALS_BLOCK}]{display:block!important}[${OHNE_ANTEIL}]{height:auto!important;min-height:0!important;max-height:none!important;padding:0!important}}${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
   return {
     html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text}</html>`,
     grosse,
