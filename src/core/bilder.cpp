@@ -29,6 +29,8 @@ void jede_stelle(std::string_view html, F&& tun) {
     size_t ende = 0;
     if (davor == '"' || davor == '\'')
       ende = rest.find(davor);
+    else if (html.substr(0, anfang).ends_with("&quot;"))
+      ende = rest.find('&');
     else if (davor == '(')
       ende = rest.find(')');
     else if (davor == '=')

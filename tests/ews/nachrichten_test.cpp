@@ -26,7 +26,7 @@ TEST(Nachrichten, PicturesInTheTextComeWithTheOpenedMessage) {
   server::Content inhalt;
   inhalt.html =
       "<p>Zur cid:Frage</p><img src=\"cid:Logo%401\"><img src=CID:foto.png ><img src='cid:falsch@1'>"
-      "<img src='cid:fehlt@1'>";
+      "<img src='cid:fehlt@1'><p style=\"background:url(&quot;cid:logo@1&quot;)\">";
   inhalt.files = {{"logo.png", "image/png", "<logo@1>", bytes(png), true},
                   {"foto.png", "application/octet-stream", "", bytes("GIF89a"), true},
                   {"falsch.jpg", "image/jpeg", "falsch@1", bytes("MZ kein Bild"), true},
@@ -40,7 +40,9 @@ TEST(Nachrichten, PicturesInTheTextComeWithTheOpenedMessage) {
   EXPECT_EQ(offen.body_html, "<p>Zur cid&#58;Frage</p><img src=\"data:image/png;base64," +
                                  base::base64_encode(png) +
                                  "\"><img src=data:image/gif;base64,R0lGODlh ><img "
-                                 "src='cid&#58;falsch@1'><img src='cid&#58;fehlt@1'>");
+                                 "src='cid&#58;falsch@1'><img src='cid&#58;fehlt@1'><p "
+                                 "style=\"background:url(&quot;data:image/png;base64," +
+                                 base::base64_encode(png) + "&quot;)\">");
   std::vector<std::string> namen;
   for (const Attachment& anhang : offen.attachments) namen.push_back(anhang.filename);
   std::ranges::sort(namen);

@@ -82,6 +82,11 @@ describe("HTML for the editors", () => {
       '<blockquote data-qd-zitat="">a</blockquote>',
     ],
     ["keeps embedded images", `<img src="${PNG}">`, `<img src="${PNG}">`],
+    [
+      "keeps a ground that the letter brought along",
+      `<p style="background-image: url('${PNG}'); color: red">a</p><table background="${PNG}"><tr><td background="https://a.example">b</table><p style="background: url('${PNG}'), url(https://a.example)">c</p>`,
+      `<p style="background-image: url('${PNG}'); color: red">a</p><table background="${PNG}"><tbody><tr><td>b</td></tr></tbody></table><p style="background: url('${PNG}'), none">c</p>`,
+    ],
     ["refuses embedded data in links", `<a href="${PNG}">a</a>`, "<a>a</a>"],
     ["refuses embedded SVG", '<img src="data:image/svg+xml;base64,AAAA">', "<img>"],
     ["sees through control characters", '<a href="\u0001java&#10;script:x">a</a>', "<a>a</a>"],

@@ -2,7 +2,7 @@
 // quoted mails, stored notes. The program cleans signatures by the same list.
 
 import HTML from "../../gemeinsam/html.json";
-import { ALS_BLOCK, istWeitesRaster } from "./aufwand";
+import { ALS_BLOCK, istWeitesRaster, zuVielGemaltes } from "./aufwand";
 import { istBriefbild } from "./briefbilder";
 import { liesFremdes } from "./fremd";
 import {
@@ -29,9 +29,14 @@ const DATENBILD = new RegExp(`^data:image/(${HTML.bilder.join("|")});base64,`, "
 
 /** What leaves its place, covers or fakes something else, or takes the window long. */
 const STILE_WEG = new RegExp(`^(?:-[a-z]+-)?(?:${HTML.stileWeg.join("|")})(?:-|$)|^--`);
+/** A picture that the style itself holds. */
+const STILBILD = new RegExp(
+  String.raw`(?<![\w-])url\(\s*(["']?)data:image/(?:${HTML.bilder.join("|")});base64,[\w+/=]*\1\s*\)`,
+  "gi",
+);
 /** Only a function can load something, and those that can't are known. */
 const laedt = (wert: string): boolean =>
-  [...wert.matchAll(/(?<![\w-])([\w-]+)\(/g)].some(
+  [...wert.replace(STILBILD, " ").matchAll(/(?<![\w-])([\w-]+)\(/g)].some(
     ([, name]) => !HTML.funktionen.includes(name!.toLowerCase()),
   );
 
@@ -40,7 +45,7 @@ function reinerStil(stil: string): string | null {
   const reste = angabenIn(stil).flatMap(({ name, wert, text }) => {
     if (STILE_WEG.test(name) || /[\\@<]|\/\*/.test(text)) return [];
     if (name.includes("margin") && wert.includes("-")) return []; // it would lie over others
-    if (name.startsWith("grid") && istWeitesRaster(wert)) return [];
+    if ((name.startsWith("grid") && istWeitesRaster(wert)) || zuVielGemaltes(text)) return [];
     // Beside a picture may stand a colour.
     const istGrund = name.startsWith("background");
     const rein = istGrund ? text.replace(FUNKTION, (ganz) => (laedt(ganz) ? "none" : ganz)) : text;
@@ -75,6 +80,7 @@ function nenneZiel(link: Element, kopie: Element): void {
 }
 
 function reinesAttribut(element: string, name: string, wert: string): string | null {
+  if (name === "background") return DATENBILD.test(wert) ? wert : null;
   if (!ATTRIBUTE.has(name)) return null;
   if (name === "style") return reinerStil(wert);
   if (name === "href" && element === "a") return darfHin(ganzeAdresse(wert)) ? ganzeAdresse(wert) : null;
