@@ -211,12 +211,14 @@ const STILREGELN = {
 
 /**
  * Columns that stand side by side as long as there is no blank between them, or because a rule among others says so,
- * words that a line break parts, and such as fade in.
+ * words that a line break parts, such as fade in, are raised or stand beside their box.
  */
 const SPALTEN = `<style>@supports (display: grid) { .raster { display: grid; grid-template-columns: 2fr 1fr 1fr;
     & b { display: block } } } @keyframes da { to { opacity: 1 } } h2 { opacity: 0; animation: da 1ms forwards }</style>
   <h2>Konto</h2><div class="raster"><p>Gutschrift</p><p></p><p><b>55</b><b>99</b></p><p>Miete</p><p>1.250</p></div>
   <p><b>12</b>\n<b>5 Tage</b></p><pre><span>Zeile 10</span>\n<span>20 Fehler</span></pre>
+  <p>10<span style="position:relative;top:-6pt">6</span> Pa</p>
+  <div style="position:relative;margin-left:150px"><i style="position:absolute;left:-120px">Datum</i>4. Mai</div>
   <table style="height:1px;overflow:hidden"><tr><td>Summe 10</td></tr></table>
   <div style="width:600px;font:14px Arial">${["Menge", "Preis"].map((t) => `<div style="display:inline-block;width:50%">${t}</div>`).join("")}</div>`;
 
