@@ -13,6 +13,7 @@
 #include "mitarbeiter/ortszeit.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/mail/entwuerfe.h"
+#include "shell/rahmen/hintergrund.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/briefe.h"
 #include "shell/werkzeuge/vorbereiten.h"
@@ -69,6 +70,21 @@ Result<std::string> im_postausgang(tamrek_store::Store& store, const Aktion& akt
 std::string name_von(const Json& argumente) {
   const std::string was = sache(argumente);
   return was.empty() ? "ohne Betreff" : "„" + was + "“";
+}
+
+// Takes the letter out of the outbox, and answers what became of it. None: its provider is busy with it now.
+Result<std::optional<std::string_view>> zurueckgenommen(AppState& state, Speicher& speicher,
+                                                        const std::string& marke, int64_t nummer) {
+  auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
+  const auto stand = TRY(tamrek_store::outbox_stand_von(leser.store(), marke));
+  if (!stand || stand->erledigt) return " ist schon hinausgegangen.";
+  if (!TRY(tamrek_app::auftrag_verwerfen_falls_offen(leser.store(), marke, /*auch_gesendet=*/true)))
+    return std::nullopt;
+  TRY(speicher.aktion_ende(nummer, Aktionsstand::abgelehnt, Json()));
+  ++*state.sync_stand;
+  nach_dem_verwerfen(state);
+  return stand->new_id ? " ist aus dem Postausgang genommen, war aber vielleicht schon hinausgegangen."
+                       : " ist aus dem Postausgang genommen und geht so nicht hinaus.";
 }
 
 // The draft that an action has saved, or that it sends.
@@ -344,18 +360,17 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
 Result<void> aus_dem_postausgang(const Gang& gang, int64_t nummer) {
   const auto brief = std::ranges::find(gang.geschriebenes, nummer, &Geschriebenes::nummer);
   if (brief == gang.geschriebenes.end() || brief->marke.empty()) return {};
-  auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
-  const bool haelt = TRY(tamrek_app::auftrag_verwerfen_falls_offen(leser.store(), brief->marke,
-                                                                   /*auch_gesendet=*/false));
-  if (haelt) {
-    TRY(gang.speicher.aktion_ende(nummer, Aktionsstand::abgelehnt, Json()));
-    ++*gang.state.sync_stand;
-    nach_dem_verwerfen(gang.state);
-  }
+  const auto weg = TRY(zurueckgenommen(gang.state, gang.speicher, brief->marke, nummer));
+  if (!weg)  // it may take a minute, and fail
+    gang.state.pool->post([&state = gang.state, marke = brief->marke, nummer] {
+      auto speicher = Speicher::oeffnen(state.datenverzeichnis);
+      while (speicher && pause(state, std::chrono::milliseconds(500)))
+        if (const auto danach = zurueckgenommen(state, *speicher, marke, nummer); !danach || *danach) return;
+    });
   return gang.speicher.sagen(
       gang.id, "assistent",
-      name_von(brief->argumente) + (haelt ? " ist aus dem Postausgang genommen und geht so nicht hinaus."
-                                          : " ist schon unterwegs und lässt sich nicht mehr aufhalten."),
+      name_von(brief->argumente) +
+          std::string(weg.value_or(" wird gerade gesendet. Gelingt das nicht, geht es nicht mehr hinaus.")),
       now_ms());
 }
 
