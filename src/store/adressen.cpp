@@ -146,6 +146,10 @@ Result<std::vector<std::string>> kategorien_in_gebrauch(Store& store) {
   return store.db().all<std::string>("SELECT name FROM kategorien_bekannt ORDER BY name");
 }
 
+Result<void> kategorie_austragen(Store& store, std::string_view name) {
+  return store.db().run("DELETE FROM kategorien_bekannt WHERE name = ?1", name);
+}
+
 // ---- salutations
 
 Result<std::optional<AnredeEintrag>> anrede_lesen(Store& store, std::string_view account,

@@ -43,6 +43,7 @@ Result<void> eigene_adresse_setzen(Store& store, std::string_view address, int64
 Result<void> eigene_adresse_vergessen(Store& store, std::string_view address);
 
 Result<std::vector<std::string>> kategorien_in_gebrauch(Store& store);
+Result<void> kategorie_austragen(Store& store, std::string_view name);  // until a message has it again
 
 // Salutations. Writing answers false when nothing was written; what was learnt never takes the place of what
 // the user has set.

@@ -51,7 +51,8 @@ TEST_F(LeserTest, CategoriesWithAChosenOrADerivedColour) {
             R"({"name":"abc","farbe":"#d97fb8","gewaehlt":false}])");
   EXPECT_EQ(klage(kategorie_farbe_setzen(leser, " ", "rot")), "Ablage: Eine Kategorie braucht einen Namen.");
   ok(kategorie_vergessen(leser, "Projekt"));
-  EXPECT_FALSE(ok(kategorie_farben(leser)).at(0).gewaehlt);
+  EXPECT_EQ(base::to_json(ok(kategorie_farben(leser))),
+            R"([{"name":"abc","farbe":"#d97fb8","gewaehlt":false}])");
 }
 
 TEST_F(LeserTest, FavouritesHaveLimits) {

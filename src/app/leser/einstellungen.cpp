@@ -131,6 +131,7 @@ Result<void> kategorie_farbe_setzen(Store& store, std::string_view name, std::st
 Result<void> kategorie_vergessen(Store& store, std::string_view name) {
   Palette farben = TRY(palette(store, "kategorie_farben"));
   farben.erase(std::string(name));
+  TRY(kategorie_austragen(store, name));
   return set_meta(store, "kategorie_farben", base::to_json(farben));
 }
 

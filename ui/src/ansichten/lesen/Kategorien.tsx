@@ -34,6 +34,7 @@ export function Kategorienwahl({
   const bekannt = useSpeicher(kategorien);
   const [namen, setNamen] = useState(anfang);
   const [neu, setNeu] = useState("");
+  const feld = useRef<HTMLInputElement>(null);
   // Those of a mailbox come with its mail, perhaps since the window was opened.
   useEffect(() => void ladeKategorien(), []);
   const vorige = useRef<Promise<unknown>>(Promise.resolve());
@@ -51,6 +52,7 @@ export function Kategorienwahl({
   const nimmNeue = () => {
     const name = neu.trim();
     setNeu("");
+    feld.current?.focus(); // for the next one
     if (name && !namen.includes(name)) setze(name, true);
   };
   const fertig = () => {
@@ -97,11 +99,11 @@ export function Kategorienwahl({
               aria-label={`Farbe von ${k.name}`}
               title="Farbe"
               defaultValue={k.farbe}
-              ref={(feld) => {
+              ref={(farbe) => {
                 // React takes each colour under the mouse for a change. This one is chosen.
-                const faerbe = () => void faerbeKategorie(k.name, feld!.value);
-                feld?.addEventListener("change", faerbe);
-                return () => feld?.removeEventListener("change", faerbe);
+                const faerbe = () => void faerbeKategorie(k.name, farbe!.value);
+                farbe?.addEventListener("change", faerbe);
+                return () => farbe?.removeEventListener("change", faerbe);
               }}
             />
             <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={() => vergissKategorie(k.name)} />
@@ -110,6 +112,7 @@ export function Kategorienwahl({
       </Plaetze>
       <div className="qd-kategorie-neu">
         <input
+          ref={feld}
           className="qd-eingabe"
           aria-label="Neue Kategorie"
           placeholder="Neue Kategorie"
