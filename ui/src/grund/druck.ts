@@ -9,6 +9,7 @@ const EINE_ABSICHT = 400;
 const BLIND = 2000;
 /** In a text they belong to it. Elsewhere they file, tick off, open and delete. */
 const TEXTTASTE = /^(Backspace|Delete|Enter| )$/;
+const UMSCHALTER = /^(?:Shift|Control|Alt|AltGraph|Meta)$/;
 /** No hand is quite still. */
 const ZITTERN = 6;
 
@@ -117,7 +118,7 @@ export function hueteDruck(): void {
       if (!e.isTrusted) return;
       if (e.key === "Enter" || e.key === " ") {
         if (gehtInsLeere(e)) halteAuf(e);
-      } else if (e.key.length === 1) letzter = null; // who types between two presses means both
+      } else if (!UMSCHALTER.test(e.key)) letzter = null; // who presses another key in between means both
     },
     true,
   );

@@ -119,6 +119,8 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
         role="menu"
         style={ort}
         onKeyDown={taste}
+        // The keyboard stays with it, also after a click on a line between two entries.
+        onMouseDown={(e) => e.preventDefault()}
         onContextMenu={(e) => e.preventDefault()}
       >
         {eintraege.map((e, i) => {
