@@ -138,13 +138,13 @@ test("what is pasted among the points of a quotation stands between them, and on
   await brief.getByText("zwei").waitFor();
   await fuegeEin({
     [TEXT]: "Gut\t55",
-    "text/html": "<table><tr><td>Gut</td><td>55</td></tr></table>",
+    "text/html": '<table><tr><td><a href="tel:+4940">Gut</a></td><td>55</td></tr></table>',
   });
   await brief.getByText("Gut").waitFor();
   await tippe("12 Stück");
   assert.match(
     (await schicke(`AW: ${subject}`)).html,
-    /<li>vier<\/li><\/ol><\/blockquote><p>eins<\/p><p>zwei<\/p><div><table>.*<td>55<\/td>.*<\/table><\/div><p>12 Stück<\/p><blockquote[^>]*><ol start="5"><li>fünf/,
+    /<li>vier<\/li><\/ol><\/blockquote><p>eins<\/p><p>zwei<\/p><div><table>.*<a href="tel:\+4940">Gut<\/a>.*<td>55<\/td>.*<\/table><\/div><p>12 Stück<\/p><blockquote[^>]*><ol start="5"><li>fünf/,
   );
 });
 

@@ -7,8 +7,8 @@ import { befehle } from "../../befehle";
 import { absatzHtml, textAusHtml } from "../../grund/text";
 import { melde, meldeFehler } from "../Meldungen";
 import { alsDatenadresse, istBild, nameVon, verkleinert, type Quelle } from "./bilder";
-import { inInsel, merkeInselstelle } from "./insel";
-import { einzufuegen, zeilenAlsAbsaetze } from "./zwischenablage";
+import { inInsel, merkeInselstelle, teileInsel } from "./insel";
+import { einzufuegen, kopiertesHtml, zeilenAlsAbsaetze } from "./zwischenablage";
 
 /** Where something will stand that isn't there yet. */
 interface Stelle {
@@ -174,6 +174,10 @@ async function setzeGanz(stelle: Required<Stelle>, kopiert: string): Promise<boo
   return true;
 }
 
+/** Among somebody else's lines and points, one's own would pass for these, and change their numbers. */
+const hatZeilen = (kopiertes: string): boolean =>
+  /<(?:table|li|hr)\b/.test(kopiertes) || textAusHtml(kopiertes).trim().includes("\n");
+
 const PFADE = /^((file:\/)?\/[^\r\n]+(\r?\n|$))+$/;
 
 /** Takes files that are no pictures. False when one of them doesn't come. */
@@ -195,13 +199,18 @@ export function fuegeKopiertesEin(
   // Some file managers offer the paths as text as well. A picture that was copied here is whole.
   if ((text.trim() && !PFADE.test(text)) || /<img[^>]+src="data:/i.test(html)) {
     const hatBilder = html.search(NAMENLOS) >= 0;
-    if ((!hatBilder && !OHNE_ZIEL.test(html)) || !e.isTrusted) return false;
+    const dazwischen = inInsel() && hatZeilen(kopiertesHtml(html) || text) && teileInsel();
+    if (!dazwischen && ((!hatBilder && !OHNE_ZIEL.test(html)) || !e.isTrusted)) return false;
     if (inInsel()) {
       if (hatBilder) melde(OHNE_BILDER, "fehler");
       return false;
     }
     const hier = stelleImText(editor, undefined, onNachtrag);
-    warteAuf(setzeGanz(hier, html), hier);
+    if (html) warteAuf(setzeGanz(hier, html), hier);
+    else {
+      hier.text(text);
+      hier.lass();
+    }
     return true;
   }
   const stelle = inInsel() ? stelleInInsel() : stelleImText(editor, undefined, onNachtrag);

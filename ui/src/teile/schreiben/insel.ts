@@ -5,7 +5,6 @@ import { gemachBriefbilder } from "../../grund/briefbilder";
 import { trenneEndloses } from "../../grund/endlos";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
-import { textAusHtml } from "../../grund/text";
 import { tabImInhalt, zelleUm } from "./einzug";
 import { amRand, geheAusInsel, geheInInsel, gleicheAn, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
@@ -62,8 +61,9 @@ function element(art: Inselart, html: string): HTMLElement {
   return e;
 }
 
-const hatZeilen = (kopiertes: string): boolean =>
-  /<(?:table|li|hr)\b/.test(kopiertes) || textAusHtml(kopiertes).trim().includes("\n");
+const teiler = new WeakMap<Element, () => boolean>();
+/** Opens a line of one's own in a quotation, in place of what is selected there. False where there can be none. */
+export const teileInsel = (): boolean => teiler.get(document.activeElement!)?.() ?? false;
 
 /** So many characters the page lays out in a moment. */
 const STUECK = 8_000;
@@ -184,8 +184,7 @@ export const Insel = Node.create({
         if (ganzAn) springeAn(editor, ganzAn);
         else geheAusInsel(editor, stelle, richtung!);
       });
-      /** Opens a line of one's own in a quotation, also in place of what is selected. False where there can be none. */
-      const teile = (ersetzt = false): boolean => {
+      const teile = (ersetzt: boolean): boolean => {
         const wahl = getSelection()!;
         const stelle = getPos();
         const { art } = node.attrs as { art: Inselart };
@@ -208,8 +207,10 @@ export const Insel = Node.create({
         return true;
       };
       inhalt.addEventListener("keydown", (e) => {
-        if (e.key === "Enter" && !e.shiftKey && !e.ctrlKey && !e.isComposing && teile()) e.preventDefault();
+        if (e.key === "Enter" && !e.shiftKey && !e.ctrlKey && !e.isComposing && teile(false))
+          e.preventDefault();
       });
+      teiler.set(inhalt, () => teile(true));
       inhalt.addEventListener("beforeinput", (e) => {
         // The browser would draw the line beside a table into its cell, or the cell's text out of it.
         const [weg] = getSelection()!.isCollapsed ? e.getTargetRanges() : [];
@@ -266,16 +267,10 @@ export const Insel = Node.create({
       });
       inhalt.addEventListener("blur", schliesseSchritt);
       inhalt.addEventListener("paste", (e) => {
-        const html = e.clipboardData?.getData("text/html") ?? "";
-        const text = e.clipboardData?.getData("text/plain") ?? "";
-        const rein = kopiertesHtml(html);
-        // Among somebody else's lines and points, lines of one's own would pass for these, and change their numbers.
-        const dazwischen = hatZeilen(rein || text) && teile(true);
-        if (!dazwischen && !html) return;
+        const html = e.clipboardData?.getData("text/html");
+        if (!html) return;
         e.preventDefault();
-        if (!dazwischen) document.execCommand("insertHTML", false, rein);
-        else if (html) editor.view.pasteHTML(html);
-        else editor.view.pasteText(text);
+        document.execCommand("insertHTML", false, kopiertesHtml(html));
       });
       inhalt.addEventListener("drop", (e) => e.preventDefault());
       return {
