@@ -326,6 +326,14 @@ test("where nothing is selected, what was copied before stays in the clipboard",
   }
 });
 
+test("all of a message's text is selected by who has clicked above it", async () => {
+  await bekomme("Alles", "<p>Alpha</p>");
+  await seite.locator(".qd-lesen:not([inert]) h1").click();
+  await druecke(seite, "Control+a", "Control+c", "Control+f", "Control+v");
+  await seite.getByLabel("Nachrichten suchen").hatWert("Alpha");
+  await druecke(seite, "Escape");
+});
+
 test("the mouse selects from one's own words into the middle of a quotation", async () => {
   await bekomme("Auswählen", "<p>Eins zwei drei</p><p>Vier fünf sechs</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));

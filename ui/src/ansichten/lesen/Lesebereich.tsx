@@ -1,4 +1,4 @@
-import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { Fragment, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { menueAus, tasteAus } from "../../teile/aktionen";
@@ -123,7 +123,13 @@ function Nachricht({ was, n, konto, fehler, veraltet, vorn }: Eigenschaften) {
           />
         </Fragment>
       </div>
-      <div ref={rollt} className="qd-lesen-rollen" tabIndex={0} aria-label="Nachricht lesen">
+      <div
+        ref={rollt}
+        className="qd-lesen-rollen"
+        tabIndex={0}
+        aria-label="Nachricht lesen"
+        onKeyDown={waehleText}
+      >
         <Fragment key={was}>
           {fehler && <Leiste art="fehler">{fehler}</Leiste>}
           <Nachrichtkopf n={n} konto={konto} />
@@ -145,6 +151,16 @@ function Nachricht({ was, n, konto, fehler, veraltet, vorn }: Eigenschaften) {
       </div>
     </article>
   );
+}
+
+/** A text in a frame of its own is selected there, also by who has clicked beside it. */
+function waehleText(e: KeyboardEvent<HTMLElement>): void {
+  const rahmen = e.currentTarget.querySelector<HTMLIFrameElement>(".qd-mailrahmen");
+  const text = rahmen?.contentDocument?.body;
+  if (!text || e.target !== e.currentTarget || !e.ctrlKey || e.key.toLowerCase() !== "a") return;
+  e.preventDefault();
+  rahmen.focus({ preventScroll: true });
+  text.ownerDocument.getSelection()?.selectAllChildren(text);
 }
 
 /** All of the text, or a part of one that would hold the window, with a way to the others. */
