@@ -347,13 +347,24 @@ TEST_F(Assistent, ReadsLongMailAsFarAsItFits) {
   const std::string kennung =
       mail("bernd@kunde.example", "Protokoll", "Protokoll\n\n" + zeilen + "Abgabe ist am 14. Januar.",
            {{"Anlage.txt", zeilen}});
-  modell->ruft("mail.lesen", {{"kennung", kennung}});
-  modell->sagt("Gut.");
-  EXPECT_EQ(auftrag("Wann ist laut Protokoll die Abgabe?"), "");
-  const std::string gelesen = modell->gefragt.back().user;
+  const auto liest = [&] {
+    modell->ruft("mail.lesen", {{"kennung", kennung}});
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag("Wann ist laut Protokoll die Abgabe?"), "");
+    return modell->gefragt.back().user;
+  };
+  const std::string ganz = liest();
+  for (int i = 0; i < 900; ++i) ASSERT_THAT(ganz, HasSubstr("Punkt " + std::to_string(i) + ": Winde"));
+  EXPECT_THAT(ganz, testing::Not(HasSubstr("Der Text ist länger")));
+
+  OK(speicher.setzen("einstellungen",
+                     R"({"kontext":{"fensterToken":32768,"antwortToken":1024,"erinnerungToken":1000}})"));
+  const std::string gelesen = liest();
   EXPECT_THAT(gelesen, HasSubstr("Abgabe ist am 14. Januar."));
   EXPECT_THAT(gelesen, HasSubstr("Punkt 0: Winde"));
   EXPECT_THAT(gelesen, HasSubstr("Der Text ist länger"));
+  EXPECT_THAT(gelesen, HasSubstr("gedaechtnis.lesen mit objekt")) << "where the rest of it is";
+  OK(speicher.setzen("einstellungen", "{}"));
 
   modell->ruft("mail.anhang_lesen", {{"kennung", kennung}, {"anhang", anhang(kennung)}});
   modell->sagt("Gut.");

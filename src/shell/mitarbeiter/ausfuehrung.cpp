@@ -46,7 +46,8 @@ Result<std::string> auftragsworte(const Gang& gang) {
 
 namespace {
 
-constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
+constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000,
+                 brief_zeichen = 400'000;  // `dialog` shows as much of it as the model has room for
 
 // A call as it is recorded, shown and carried out.
 struct Aufruf {
@@ -170,8 +171,10 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
-  const std::string gelesen = lesestoff(ergebnis, !tamrek_app::anbindungen::ist_werkzeugname(aufruf.name),
-                                        ergebnis_zeichen, TRY(auftragsworte(gang)));
+  const bool firma = tamrek_app::anbindungen::ist_werkzeugname(aufruf.name),
+             brief = !firma && ergebnis.find("body");
+  const std::string gelesen =
+      lesestoff(ergebnis, !firma, brief ? brief_zeichen : ergebnis_zeichen, TRY(auftragsworte(gang)));
   return gang.speicher.db().transaction([&]() -> Result<void> {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     TRY(quellen_zeigen(gang, aufruf, ergebnis));
