@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <ranges>
 
 #include "base/try.h"
 #include "core/zeit.h"
@@ -147,6 +148,11 @@ Result<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis,
 
   std::vector<std::map<std::string, Bestand>> bestand;  // before the entries: they may come just now
   for (const Eintragsart art : arten) bestand.push_back(TRY(geladene(haupt, art)));
+  // What the assistant has made there while the answer got lost would look like somebody else's.
+  for (const auto& konto : TRY(db_->all<std::optional<std::string>>(
+           "SELECT json_extract(a.argumente,'$.konto') FROM aktionen a JOIN arbeit b ON b.art='klaerung' AND "
+           "b.status IN ('wartet','laeuft') AND json_extract(b.inhalt,'$.aktion')=a.id")))
+    for (auto& seine : bestand | std::views::drop(1)) seine.erase(konto.value_or(""));
   std::vector<std::vector<Ort>> ungesehen;
   for (const Eintragsart art : arten) ungesehen.push_back(TRY(ungesehene(*db_, haupt, art, seit)));
   return db_->transaction([&]() -> Result<void> {

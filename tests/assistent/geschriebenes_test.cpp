@@ -285,6 +285,12 @@ TYPED_TEST(Schreiben, AnInvitationWithoutAnAnswerIsLookedFor) {
   EXPECT_EQ(this->aktionen(), "kalender.anlegen erledigt");
   EXPECT_THAT(termine(), ElementsAre("Kiel"));
 
+  const auto sieht_neues = [this] {  // as the work on the side does
+    OK(this->postfach().sync_zubehoer(now_ms()));
+    OK(this->speicher.ereignisse(this->daten.pfad, now_ms()));
+  };
+  sieht_neues();
+
   // The network is away for longer. The rest of the order is done, and nobody is invited a second time.
   for (const bool kam_an : {true, false}) {
     SCOPED_TRACE(kam_an);
@@ -302,10 +308,15 @@ TYPED_TEST(Schreiben, AnInvitationWithoutAnAnswerIsLookedFor) {
     EXPECT_THAT(this->ergebnis()["fehler"].text_or(), HasSubstr("sieht nach"));
 
     this->anbieter.http.clear_faults();
+    sieht_neues();
     EXPECT_TRUE(bald([&] {
       EXPECT_EQ(this->arbeiten(), "");
       return !this->aktionen().contains("ausgang_pruefen");
     }));
+    sieht_neues();
+    EXPECT_FALSE(OK(this->speicher.db().template one<bool>(
+        "SELECT EXISTS(SELECT 1 FROM arbeit WHERE art='ereignis' AND instr(inhalt,'Ulm'))")))
+        << "its own work is no news";
     EXPECT_THAT(this->letzte("aktion"), HasSubstr(kam_an ? "„Ulm“: ausgeführt, Kennung" : "„Hof“: nicht"));
     EXPECT_THAT(termine(), testing::UnorderedElementsAre("Kiel", "Ulm"));
     this->abgleichen();
