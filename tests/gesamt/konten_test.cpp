@@ -601,7 +601,12 @@ TEST_F(Konten, AnAddressIsOneAccountHoweverItIsWritten) {
   rufen("sync_now");
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
   identitaet->sign_in_as("ANNA@firma.example");
-  EXPECT_EQ(microsoft(Json()), Json(anna));
+  // The browser answers for whoever is signed in there. That moves no mailbox that nobody has named.
+  const auto ungefragt = microsoft(Json());
+  ASSERT_FALSE(ungefragt);
+  EXPECT_THAT(ungefragt.error()["text"].text_or(), HasSubstr("ist hier schon verbunden"));
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+  EXPECT_EQ(microsoft(), Json(anna));
   rufen("sync_now");
   EXPECT_EQ(konten(), "anna@firma.example graph 1\n");
   EXPECT_EQ(rufen("ki_umfaenge").at(0)["wirksam"], Json("aus"));

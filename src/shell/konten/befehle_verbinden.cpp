@@ -129,18 +129,18 @@ bool ist(const Anmeldung& anmeldung, const std::string& name) {
          base::lower(name) == base::lower(anmeldung.anmeldename);
 }
 
-// A browser in which somebody else is signed in may answer for them. An address may differ from the one that
-// was asked for, since mailboxes have several; but a mailbox that is here already is not what was meant.
+// A browser in which somebody is signed in already answers for them unasked. An address may differ from the
+// one that was asked for, since mailboxes have several; but one that is here already is only meant by who
+// names it.
 base::Result<void, VerbindenFehler> gemeintes_pruefen(AppState& state, const Anmeldung& anmeldung,
                                                       const std::optional<std::string>& adresse) {
   const std::string& konto = anmeldung.konto;
-  if (!adresse || ist(anmeldung, *adresse)) return {};
+  if (adresse && ist(anmeldung, *adresse)) return {};
   const auto verbundene = state.postfaecher->konten();
   if (std::ranges::count(verbundene, konto) == 0) return {};
-  return std::unexpected(VerbindenFehler::schlicht("Im Browser ist " + konto +
-                                                   " angemeldet. Dieses Postfach ist hier schon verbunden. "
-                                                   "Wähle dort " +
-                                                   *adresse + "."));
+  return std::unexpected(VerbindenFehler::schlicht(
+      "Im Browser ist " + konto + " angemeldet. Dieses Postfach ist hier schon verbunden. " +
+      (adresse ? "Wähle dort " + *adresse + "." : "Trage die Adresse des Postfachs ein, das du meinst.")));
 }
 
 base::Result<std::string, VerbindenFehler> konto_verbinden(AppState& state, Leitung& leitung,
