@@ -13,16 +13,36 @@ before(async () => {
   vertrieb = eigenes.replace(/^[^@]+/, "vertrieb");
 });
 
-test("a new letter comes from the mailbox in which the user is, whatever window he is in", async () => {
-  await seite
-    .getByRole("tree", { name: `Ordner von ${vertrieb}` })
+const geheZu = (konto) =>
+  seite
+    .getByRole("tree", { name: `Ordner von ${konto}` })
     .getByRole("treeitem")
     .first()
     .click();
+
+test("a new letter comes from the mailbox in which the user is, whatever window he is in", async () => {
+  await geheZu(vertrieb);
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await kommtVon(brief, vertrieb);
   const naechster = await p.neuesFenster(() => brief.keyboard.press("Control+n"));
   await kommtVon(naechster, vertrieb);
+});
+
+test("… and that is the one of the folder again once a search has ended that led elsewhere", async () => {
+  const ole = { to: vertrieb, from: "ole@fremd.example", name: "Ole Hansen" };
+  await p.steuere("deliver", { ...ole, subject: "Flaschenzug", text: "Wann kommt er?" });
+  await p.rufe("sync_now");
+  await geheZu(eigenes);
+  await seite.keyboard.press("Control+f");
+  await seite.keyboard.type("Flaschenzug");
+  await seite.getByRole("button", { name: "In allen Postfächern suchen" }).click();
+  await seite.locator(".qd-zeile", { hasText: "Ole Hansen" }).click();
+  await seite.getByText("Wann kommt er?").first().waitFor();
+  await kommtVon(await p.neuesFenster(() => seite.keyboard.press("Control+n")), vertrieb);
+  await seite.keyboard.press("Control+f");
+  await seite.keyboard.press("Escape");
+  await kommtVon(await p.neuesFenster(() => seite.keyboard.press("Control+n")), eigenes);
+  await geheZu(vertrieb);
 });
 
 test("what he makes for himself beside a shared mailbox stays his own", async () => {

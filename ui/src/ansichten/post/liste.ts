@@ -159,10 +159,7 @@ export function waehleOrdner(konto: string, ordner: string): void {
 
 function oeffneOrdner(konto: string, ordner: string): void {
   const da = liste.lies();
-  if (da?.konto === konto && da.ordner === ordner) {
-    if (offen.lies()?.konto !== konto) offen.setze(null); // a hit of a search in another mailbox
-    return;
-  }
+  if (da?.konto === konto && da.ordner === ordner) return;
   if (da?.zeilen && !da.fehler) verlasse(da);
   const gesehen = verlassene.get(`${konto}/${ordner}`);
   verlassene.delete(`${konto}/${ordner}`);

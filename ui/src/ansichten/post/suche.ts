@@ -58,12 +58,21 @@ function lege(): void {
   laufende = null;
 }
 
+/**
+ * The hits give way to the folder. What was found in another mailbox is closed with them: the user is where the folder
+ * is, and there he writes.
+ */
+function zeigeOrdner(neu?: Partial<Suche>): void {
+  lege();
+  suche.setze((s) => ({ ...s, ...neu, ergebnis: null, fehler: null, laedt: false }));
+  if (offen.lies()?.konto !== liste.lies()?.konto) offen.setze(null);
+}
+
 export async function sucheJetzt(): Promise<void> {
   clearTimeout(uhr);
   const { text, bereich, filter } = suche.lies();
   if (!text.trim() && !filtert(filter)) {
-    lege();
-    suche.setze((s) => ({ ...s, ergebnis: null, fehler: null, laedt: false }));
+    zeigeOrdner();
     return;
   }
   lege();
@@ -115,8 +124,7 @@ export function aendereSuche(neu: Partial<Pick<Suche, "text" | "bereich" | "filt
 
 export function schliesseSuche(): void {
   clearTimeout(uhr);
-  lege();
-  suche.setze((s) => ({ ...s, text: "", filter: OHNE_FILTER, ergebnis: null, fehler: null, laedt: false }));
+  zeigeOrdner({ text: "", filter: OHNE_FILTER });
 }
 
 /** After a message has come back: the hits are searched anew, when there are any. */
