@@ -427,6 +427,25 @@ TEST_F(Konten, AMailboxAtMicrosoft365GoesByItsAddress) {
   rufen("ki_umfang_setzen", {{"konto", name}, {"umfang", "aus"}});
   rufen("notiz_merken", {{"titel", "Nur hier"}, {"text", "x"}, {"nurLokal", true}, {"konto", name}});
   const Json mail = nachricht("Angebot")["id"];
+  // A letter that stays open meanwhile, and its draft.
+  Json ersetzt;
+  const auto sichern = [&] {
+    rufen("entwurf_speichern", {{"an", Json::list({})},
+                                {"betreff", "Rede"},
+                                {"html", "<p>x</p>"},
+                                {"ersetzt", ersetzt},
+                                {"konto", name}});
+    EXPECT_TRUE(bald([&] {
+      rufen("sync_now");
+      return rufen("postausgang").size() == 0 && box.count("drafts") == 1;
+    })) << box.count("drafts");
+  };
+  sichern();
+  const Json entwurf = nachricht("Rede")["id"];
+  ersetzt =
+      Json::object({{"konto", name},
+                    {"id", entwurf},
+                    {"fassung", rufen("entwurf_oeffnen", {{"id", entwurf}, {"konto", name}})["fassung"]}});
   graph.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
   const auto senden = [&](const char* betreff) {
     rufen("senden", {{"an", Json::list({"bernd@kunde.example"})},
@@ -438,10 +457,14 @@ TEST_F(Konten, AMailboxAtMicrosoft365GoesByItsAddress) {
 
   identitaet->set_name(anna, name);
   starten();
-  EXPECT_TRUE(bald([&] { return konten() == "anna@firma.example graph 1\n"; })) << konten();
+  EXPECT_TRUE(bald([&] { return konten() == "anna@firma.example graph 2\n"; })) << konten();
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
   graph.clear_faults();
   EXPECT_EQ(nachricht("Angebot")["id"], mail);
+  EXPECT_TRUE(bald([&] {
+    return rufen("message", {{"id", mail}, {"konto", name}})["subject"] == Json("Angebot");
+  }));
+  sichern();
   EXPECT_EQ(rufen("notizen", {{"konto", anna}}).size(), 1u);
   EXPECT_EQ(rufen("ki_umfaenge").at(0)["wirksam"], Json("aus"));
   senden("Nachher");  // from a window that was open meanwhile
@@ -451,7 +474,7 @@ TEST_F(Konten, AMailboxAtMicrosoft365GoesByItsAddress) {
   })) << rufen("postausgang").write();
   starten();
   rufen("sync_now");
-  EXPECT_EQ(konten(), "anna@firma.example graph 3\n");
+  EXPECT_EQ(konten(), "anna@firma.example graph 4\n");
 }
 
 TEST_F(Konten, AMailboxThatHasMovedAndStandsHereTwiceBecomesOne) {

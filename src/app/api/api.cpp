@@ -6,9 +6,11 @@
 
 #include "app/ablage.h"
 #include "app/anbieter.h"
+#include "app/dto/konto.h"
 #include "app/einbetter.h"
 #include "app/kein_konto.h"
 #include "app/konto.h"
+#include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "base/leistung.h"
 #include "base/try.h"
@@ -83,7 +85,10 @@ void Api::bekanntgeben() {
     if (const std::string kann = base::to_json(jeder.backend->capabilities());
         !jeder.konto.empty() && konto_wert(store(), jeder.konto, "kann") != kann)
       nur_vermerken(set_konto_wert(store(), jeder.konto, "kann", kann));
-  postfaecher_->setzen(std::move(alle), unverbunden_);
+  std::map<std::string, std::string> umbenannte;
+  for (const KontoDto& konto : konten_uebersicht(store()).value_or(std::vector<KontoDto>()))
+    if (konto.frueher) umbenannte.emplace(*konto.frueher, konto.adresse);
+  postfaecher_->setzen(std::move(alle), unverbunden_, std::move(umbenannte));
 }
 
 void Api::unverbundene_nennen(const std::map<std::string, base::Klage>& gruende) {

@@ -10,6 +10,7 @@
 #include "app/dto/konto.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
+#include "app/postfaecher.h"
 #include "base/number.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -352,6 +353,7 @@ Result<void> Api::konto_umbenennen(const std::string& konto, const std::string& 
   if (auto* engine = engine_von(adresse)) engine->absprache = std::make_shared<tamrek_sync::Absprache>();
   TRY(anderes_vergessen(adresse, Postfachweg::graph));  // it has moved from Exchange, and stands here twice
   TRY(tamrek_store::konto_umbenennen(store(), konto, adresse));
+  if (postfaecher_) postfaecher_->umbenannt(konto, adresse);
   vektoren_->konto_umbenennen(konto, adresse);
   return {};
 }

@@ -46,6 +46,10 @@ Result<std::vector<KontoDto>> konten_uebersicht(Store& store) {
                       .notizordner = art.weg != tamrek_core::Postfachweg::graph,
                       .kann = kann ? std::optional(*kann) : std::nullopt});
   }
+  for (KontoDto& konto : konten)
+    if (auto name = TRY(konto_wert(store, konto.adresse, "frueherer_name"));
+        name && !std::ranges::count(konten, *name, &KontoDto::adresse))
+      konto.frueher = std::move(name);
   return konten;
 }
 

@@ -42,14 +42,21 @@ async function frageKonten(lauf: number): Promise<void> {
   }
 }
 
+/** A page that was open when the account got another name, and a letter of that time, say the former one. */
+export const heisst = (k: Kontoangabe, konto: string): boolean => k.adresse === konto || k.frueher === konto;
+const kontoVon = (konto: string) => postfaecher.lies().konten?.find((k) => heisst(k, konto));
+
+/** Whether the account was removed. Nobody knows before the accounts are read. */
+export const istEntfernt = (konto: string): boolean => Boolean(postfaecher.lies().konten) && !kontoVon(konto);
+
 /**
  * Where something new goes that was begun for this account: to the current one when it was removed since. Without any
  * account the program keeps tasks and notes all the same.
  */
 export function bleibendesKonto(konto: string): string {
   const { konten, aktuell } = postfaecher.lies();
-  if (!konten || konten.some((k) => k.adresse === konto)) return konto;
-  return aktuell ?? konten[0]?.adresse ?? "";
+  if (!konten) return konto;
+  return kontoVon(konto)?.adresse ?? aktuell ?? konten[0]?.adresse ?? "";
 }
 
 let hier = () => "";
@@ -68,7 +75,8 @@ export const arbeitskonto = (): string => bleibendesKonto(gezeigte.get(weg.lies(
 
 /** Where he makes something for himself: others read in a shared one, so it goes to the account that opens it. */
 export function eigenesKonto(konto = arbeitskonto()): string {
-  return postfaecher.lies().konten?.find((k) => k.adresse === konto)?.haupt ?? konto;
+  const k = kontoVon(konto);
+  return k?.haupt ?? k?.adresse ?? konto;
 }
 
 /**
@@ -76,11 +84,11 @@ export function eigenesKonto(konto = arbeitskonto()): string {
  * here. One that merely isn't connected right now still has it.
  */
 export const istWeg = (fehler: unknown, konto: string): boolean =>
-  grundVon(fehler) === "weg" || (fehltHier(fehler) && bleibendesKonto(konto) !== konto);
+  grundVon(fehler) === "weg" || (fehltHier(fehler) && istEntfernt(konto));
 
-/** Before something is saved: a window that has just come up doesn't know yet which accounts are left. */
+/** Before something is saved. Only the main window follows which accounts are left, the others ask for it. */
 export async function kenneKonten(): Promise<void> {
-  if (!postfaecher.lies().konten) await ladeKonten();
+  if (!postfaecher.lies().konten || new URLSearchParams(location.search).has("fenster")) await ladeKonten();
 }
 
 const ordnerLauf = new Map<string, number>();
@@ -100,7 +108,7 @@ export async function ladeOrdner(konto: string): Promise<void> {
 
 /** Whether the account's provider does this at all: what it refuses isn't offered. */
 export function kann(konto: string, was: "notizordner" | "rules"): boolean {
-  const k = postfaecher.lies().konten?.find((eines) => eines.adresse === konto);
+  const k = kontoVon(konto);
   return (was === "notizordner" ? k?.notizordner : k?.kann?.rules) ?? true;
 }
 
@@ -119,7 +127,7 @@ export async function folgeKonten(): Promise<void> {
 }
 
 export function ordnerVon(konto: string): Ordner[] {
-  return postfaecher.lies().ordner[konto] ?? [];
+  return postfaecher.lies().ordner[kontoVon(konto)?.adresse ?? konto] ?? [];
 }
 
 export function findeOrdner(konto: string, id: string): Ordner | undefined {

@@ -3,7 +3,7 @@ import { oeffneFenster } from "../../teile/fenster";
 import { melde, meldeFehler } from "../../teile/Meldungen";
 import type { Entwurf } from "../../typen";
 import { biete, nimmZurueck } from "../../zustand/angebote";
-import { bleibendesKonto } from "../../zustand/postfach";
+import { istEntfernt } from "../../zustand/postfach";
 import { meldeAenderung } from "../../zustand/takte";
 import { fassungsname, vermerke } from "../verfassen/bezug";
 import { gibFrei } from "../verfassen/dateien";
@@ -31,8 +31,7 @@ const OEFFNUNGSZEIT = 60_000;
 async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
   const ablage = entwurf.gespeichert?.konto;
   // Its draft went with the mailbox.
-  if (ablage && bleibendesKonto(ablage) !== ablage)
-    entwurf = { ...entwurf, gespeichert: undefined, beruehrt: true };
+  if (ablage && istEntfernt(ablage)) entwurf = { ...entwurf, gespeichert: undefined, beruehrt: true };
   if (!entwurf.beruehrt && (entwurf.gespeichert || !token.startsWith("mcp-"))) {
     if (Date.now() - (entwurf.seit ?? 0) > OEFFNUNGSZEIT) {
       void briefe.sichere(token, null);
