@@ -322,6 +322,7 @@ TEST_F(Konten, ALetterWaitsForTheMailboxThatItLeavesFrom) {
   ASSERT_TRUE(exchange());
   ASSERT_TRUE(bald([&] { return konten().contains(team); }));
   Gesamt::starten(20);  // the mailbox isn't removed so soon
+  rufen("sync_now");
   site.revoke(anna, team);
   rufen("senden", {{"an", Json::list({"bernd@kunde.example"})},
                    {"betreff", "Zusage"},
@@ -333,10 +334,11 @@ TEST_F(Konten, ALetterWaitsForTheMailboxThatItLeavesFrom) {
   for (int i = 0; i < 8; ++i) rufen("postausgang_anstossen");
   EXPECT_EQ(auftrag()["versuche"], Json(0)) << auftrag().write();
   site.grant(anna, team);
-  EXPECT_TRUE(bald([&] {
-    rufen("sync_now");  // as the program does every five minutes
-    return versandt() == std::vector<std::string>{"Zusage"};
-  }));
+  for (int i = 0; i < 60 && versandt().empty(); ++i) {  // nobody listens in the first moment
+    site.mailbox(team)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+  }
+  EXPECT_EQ(versandt(), std::vector<std::string>{"Zusage"});
 }
 
 // Servers count refused sign-ins, and lock the account after five.

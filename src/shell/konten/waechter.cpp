@@ -15,12 +15,14 @@
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/abgleich/postausgang.h"
 #include "shell/abgleich/postfachlagen.h"
 #include "shell/konten/freigaben.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
 #include "store/kennungen.h"
 #include "store/ordner.h"
+#include "store/postausgang.h"
 
 namespace tamrek {
 
@@ -163,7 +165,11 @@ private:
     }
 
     abgleichen(state_, konto_, *eingang, ordner_);
-    if (ordner_.empty()) zutritt_melden(state_, konto_);
+    if (ordner_.empty()) {
+      zutritt_melden(state_, konto_);
+      // What waits for the mailbox to be open again doesn't try by itself.
+      if (ungesendet(leser_->store(), konto_).value_or(0) > 0) postausgang_im_hintergrund(state_);
+    }
     ++*state_.sync_stand;
     if (const auto bisher = std::exchange(bekannte_, neueste_im(*leser_, konto_, *eingang));
         bisher && bekannte_) {
