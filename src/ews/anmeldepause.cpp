@@ -29,6 +29,15 @@ void Anmeldepause::beenden() {
   ruht_bis_ms_ = 0;
 }
 
+void Anmeldepause::frueher_abgewiesen(int64_t vor_ms) {
+  const std::lock_guard sperre(mutex_);
+  if (runde_ || gilt_bis_ms_) return;  // this run knows better
+  ++runde_;
+  abweisungen_ = 3;
+  ruht_bis_ms_ = tamrek::laufzeit_ms() +
+                 (ruhe_nach_abweisung_ms(abweisungen_) - std::max<int64_t>(vor_ms, 0)) / zeitraffer_;
+}
+
 std::optional<size_t> Anmeldepause::beginnen(const std::stop_token& stop) {
   std::unique_lock sperre(mutex_);
   const auto gilt = [this] { return tamrek::laufzeit_ms() < gilt_bis_ms_; };

@@ -22,6 +22,9 @@ public:
   explicit Anmeldepause(int zeitraffer = 1) : zeitraffer_(zeitraffer) {}
 
   void beenden();  // the user has entered it once more
+  // The program's last run was refused so long ago. Whoever starts it anew to help himself would lock his
+  // account.
+  void frueher_abgewiesen(int64_t vor_ms);
 
   // None: it rests. Else what to hand to erfahren(). Waits while another one tries.
   std::optional<size_t> beginnen(const std::stop_token& stop);
