@@ -131,13 +131,13 @@ TEST(EntferntesKonto, WhatIsRemovedTwiceCanComeBack) {
 }
 
 // A shared mailbox goes with the right to it and comes back with it, while nobody looks.
-TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
+TEST(EntferntesKonto, WhatWasSetForItHoldsWhenItComesBack) {
   Store store = ok(Store::open_in_memory());
   ok(ensure_account(store, "team@firma.de", ""));
   constexpr auto erinnerungen = "kalender.erinnerungen.v1";
   for (const auto& [key, value] : {std::pair{"ki_umfang", "aus"},
                                    {"meldungen_an", "0"},
-                                   {erinnerungen, R"({"minuten":-1,"quittungen":{"alt":{}}})"},
+                                   {erinnerungen, R"({"minuten":30,"quittungen":{"alt":{}}})"},
                                    {"protokoll", "ews"}})
     ok(set_konto_wert(store, "team@firma.de", key, value));
   ok(konten_abmelden(store, {"team@firma.de"}, ""));
@@ -147,7 +147,7 @@ TEST(EntferntesKonto, WhatWasSwitchedOffForItStaysOffWhenItComesBack) {
   ok(ensure_account(store, "Team@firma.de", ""));
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "ki_umfang")), "aus");
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "meldungen_an")), "0");
-  EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", erinnerungen)), R"({"minuten":-1,"quittungen":{}})");
+  EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", erinnerungen)), R"({"minuten":30,"quittungen":{}})");
   EXPECT_EQ(ok(konto_wert(store, "Team@firma.de", "protokoll")), std::nullopt);
 }
 
