@@ -34,7 +34,9 @@ struct Quittung {
   int64_t bisMs = 0;      // not shown before; the end of a snooze
   bool gemeldet = false;
   int64_t zuletztMs = 0;  // when it was found due first, or when the user last closed it
-  FIELDS(erledigt, bisMs, gemeldet, zuletztMs)
+  std::string was;        // when and what, by which it is known again
+  FIELDS(erledigt, bisMs, gemeldet, zuletztMs, was)
+  DEFAULTED(was)
 };
 
 // The reminders of one account.

@@ -225,6 +225,15 @@ TEST_F(Erinnerungen, StaysClosedWhenAnotherDeviceHasMovedTheAppointment) {
     treffen.id = heute;
     EXPECT_THAT(um(jetzt + minute), IsEmpty()) << heute;
   }
+  // Its mailbox is on another server, and nobody knows what was called how.
+  ok(austragen(store, tamrek_store::Eintragsart::termin, ich, "t"));
+  treffen.id = "dort";
+  ok(termin_merken(store, treffen));
+  EXPECT_THAT(um(jetzt + minute), IsEmpty());
+  treffen.id = "daneben";
+  treffen.titel = "Anderes";
+  ok(termin_merken(store, treffen));
+  EXPECT_EQ(um(jetzt + minute).size(), 1u);
 }
 
 TEST_F(Erinnerungen, ADamagedSettingCountsAsNone) {
