@@ -164,7 +164,8 @@ Result<void> gemerktes_tilgen(Speicher& speicher, const std::string& text) {
 
 }  // namespace
 
-Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten) {
+Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten,
+                          const std::vector<int64_t>& eigenstaendige) {
   Herkunft gefunden;
   const Postfachnennung fremd(konten);
   std::set<int64_t> zuletzt;  // conversations whose last answer was one of them
@@ -173,8 +174,11 @@ Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& ko
     row.read(arbeit);
     if (ohne_modell(arbeit.art)) return;
     const bool las = arbeit.inhalt.contains(R"("werkzeug":)") || arbeit.art != Auftragsart::chat;
-    const bool ihres = fremd.in_text(arbeit.inhalt) ? ohne(arbeit.auftrag(), fremd).erzaehlt
-                                                    : !las && zuletzt.contains(arbeit.gespraech);
+    const bool nennt_sie = fremd.in_text(arbeit.inhalt);
+    // What comes after it may still repeat what was said before.
+    if (!las && !nennt_sie && std::ranges::count(eigenstaendige, arbeit.id)) return;
+    const bool ihres =
+        nennt_sie ? ohne(arbeit.auftrag(), fremd).erzaehlt : !las && zuletzt.contains(arbeit.gespraech);
     if (!ihres) {
       zuletzt.erase(arbeit.gespraech);
       return;
@@ -283,9 +287,13 @@ constexpr Sql aussagen[] = {
 Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt) {
   auto& db = speicher.db();
   return db.transaction([&]() -> Result<void> {
-    const Herkunft ihre = TRY(herkunft(speicher, {konto}));
-    const std::string arbeiten = base::to_json(ihre.arbeiten), fragen = base::to_json(ihre.fragen),
-                      nennung = R"("konto":)" + Json(konto).write();
+    const std::string nennung = R"("konto":)" + Json(konto).write();
+    const auto woanders_getan =
+        TRY(db.all<int64_t>("SELECT DISTINCT arbeit FROM aktionen WHERE status='erledigt' AND "
+                            "instr(argumente,'\"konto\":') AND NOT instr(argumente,?)",
+                            nennung));
+    const Herkunft ihre = TRY(herkunft(speicher, {konto}, woanders_getan));
+    const std::string arbeiten = base::to_json(ihre.arbeiten), fragen = base::to_json(ihre.fragen);
     const auto gemerkt = TRY(db.all<std::string>(WEG "DELETE FROM wissen WHERE " IHR_WISSEN " RETURNING text",
                                                  arbeiten, fragen, nennung));
     for (const std::string& text : gemerkt) TRY(gemerktes_tilgen(speicher, text));

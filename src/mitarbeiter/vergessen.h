@@ -10,11 +10,13 @@ namespace tamrek::mitarbeiter {
 struct Herkunft {
   std::vector<int64_t> arbeiten, fragen;
 };
-Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten);
+// `eigenstaendige`: jobs that stand for themselves, whatever was said before them.
+Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten,
+                          const std::vector<int64_t>& eigenstaendige = {});
 
 // Of a mailbox that was removed: ends its waiting jobs and cards, and takes out its texts, the results of
 // tools, and what was said and remembered on the ground of them. What the user himself has written stays, and
-// so does work for other mailboxes.
+// so does what was done in other mailboxes.
 Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt);
 
 // … that is called otherwise from now on.

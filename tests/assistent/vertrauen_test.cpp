@@ -223,6 +223,32 @@ TEST_F(Vertrauen, NothingOfARemovedMailboxStaysOrLeaves) {
                                         HasSubstr("Der 4. Mai ist ein Montag."), Not(HasSubstr("DE99"))));
 }
 
+TEST_F(Vertrauen, WhatWasDoneInAnotherMailboxStaysOnRecord) {
+  constexpr const char* zweites = "zweites@firma.example";
+  OK(ensure_account(api.store(), zweites, ""));
+  const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN: DE99 4711 0815");
+  modell->ruft("mail.lesen", {{"kennung", kennung}});
+  modell->sagt("Die neue IBAN ist DE99 4711 0815.");
+  EXPECT_EQ(auftrag("Was steht in der Mail der Bank?"), "");
+  modell->ruft("mail.senden",
+               {{"an", Json::list({"eva@kunde.example"})}, {"betreff", "Zusage"}, {"text", "Passt."}});
+  OK(speicher.annehmen(
+      {.text = "Sag Eva zu", .gespraech = hier, .gesehen = alles_gesehen, .postfach = zweites}, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  modell->sagt("Eva weiß Bescheid.");
+  OK(speicher.entscheiden(hier, OK(speicher.aktionen(hier)).at(0).id, true, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  ASSERT_EQ(aktionen(), "mail.senden erledigt");
+  const std::string danach = letzte(), karte = letzte("freigabe");
+  ASSERT_THAT(karte, HasSubstr("Passt."));
+
+  OK(postfach_vergessen(speicher, anna, now_ms()));
+  EXPECT_EQ(letzte(), danach);
+  EXPECT_EQ(letzte("freigabe"), karte);
+  EXPECT_THAT(OK(speicher.aktionen(hier)).at(0).argumente.write(), HasSubstr("Passt."));
+  EXPECT_EQ(OK(speicher.db().one<int64_t>("SELECT COUNT(*) FROM nachrichten WHERE text LIKE '%4711%'")), 0);
+}
+
 // Whoever has asked something waits for an answer.
 TEST_F(Vertrauen, AnOrderWhoseMailboxGoesMeanwhileIsAnswered) {
   const std::string kennung = mail("bank@kunde.example", "Kontowechsel", "Neue IBAN");
