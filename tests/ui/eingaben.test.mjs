@@ -273,15 +273,19 @@ test("half-written settings are still there after a look at another page, and af
   await seite.getByRole("textbox", { name: "Signatur", exact: true }).click();
   await seite.keyboard.type("Viele Grüße aus Husum");
   await blatt("Abwesenheit");
-  await seite.getByLabel("Automatische Antwort").nth(1).waitFor(); // both mailboxes
-  await seite.getByLabel("Automatische Antwort").first().selectOption("An");
-  const innen = seite.getByLabel("Antwort innerhalb der Firma");
+  const [erstes, zweites] = [0, 1].map((i) => seite.getByLabel("Automatische Antwort").nth(i));
+  await zweites.selectOption("An");
+  await erstes.selectOption("An");
+  const innen = seite.getByLabel("Antwort innerhalb der Firma").first();
   await innen.fill("Bin im Urlaub");
   // Colleagues would wait for an answer that was never switched on.
   await ansicht("Kalender");
-  await seite.getByRole("dialog", { name: "Abwesenheit speichern?" }).waitFor();
+  const frage = seite.getByRole("dialog", { name: "Abwesenheit speichern?" });
+  await frage.getByText(p.gegenstellen.address).waitFor();
   await knopf("Weiter bearbeiten").click();
   assert.equal(await innen.inputValue(), "Bin im Urlaub");
+  assert.equal(await frage.count(), 0, "who stays isn't asked about the other mailbox");
+  await zweites.selectOption("Aus");
   await p.behalten("im Urlaub");
   await p.behalten("aus Husum");
   await seite.reload();

@@ -9,6 +9,8 @@ import { frage } from "./Dialog";
 interface Formular {
   /** "Termin": the question names it. */
   was: string;
+  /** Where there is one for each mailbox: which of them. */
+  wessen?: string;
   geaendert: boolean;
   /** What saving does, when it does more than that. */
   ja?: string;
@@ -23,6 +25,7 @@ interface Formular {
 /** False when the user stays in it. */
 export async function verlasseFormular({
   was,
+  wessen,
   geaendert,
   ja,
   sendet,
@@ -32,6 +35,7 @@ export async function verlasseFormular({
   const antwort = geaendert
     ? await frage({
         titel: `${was} speichern?`,
+        text: wessen,
         ja: ja ?? "Speichern",
         sendet,
         sonst: "Verwerfen",
@@ -45,15 +49,25 @@ export async function verlasseFormular({
   return true;
 }
 
+/** The forms of a view are asked about one after the other, until the user stays. */
+let abschied: Promise<boolean> | null = null;
+
 /** For a switch that others rely on, and that only holds once it is saved: whoever goes elsewhere is asked at once. */
 export function useAbschied(formular: Formular): void {
   const jetzt = useRef(formular);
   jetzt.current = formular;
   useEffect(() => {
     const hier = weg.lies();
-    return weg.horche(
-      () => void verlasseFormular(jetzt.current).then((fort) => fort || zeige(hier.id, hier.seite)),
-    );
+    return weg.horche(() => {
+      const davor = abschied ?? Promise.resolve(true);
+      const dieser = davor.then((fort) => fort && verlasseFormular(jetzt.current));
+      abschied = dieser;
+      void dieser.then((fort) => {
+        if (abschied !== dieser) return;
+        abschied = null;
+        if (!fort) zeige(hier.id, hier.seite);
+      });
+    });
   }, []);
 }
 

@@ -117,7 +117,14 @@ function Formular({
       return false;
     }
   };
-  const formular = { was: "Abwesenheit", geaendert: offen, sendet: stand !== "aus", speichere, verwirf };
+  const formular = {
+    was: "Abwesenheit",
+    wessen: konto,
+    geaendert: offen,
+    sendet: stand !== "aus",
+    speichere,
+    verwirf,
+  };
   useAbschied(formular);
   return (
     <form
