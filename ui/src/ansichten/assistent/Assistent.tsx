@@ -1,25 +1,20 @@
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
+import { teil } from "../../teile/teil";
 import { chat, offen, starteTakt, zeigeAssistent } from "./gespraech";
 import { meldeHintergrund } from "./hintergrund";
 import "./Assistent.css";
 
-const Tafel = lazy(async () => ({ default: (await import("./Tafel")).Tafel }));
+const Tafel = teil(() => import("./Tafel"), "Tafel");
 
 /** The place of the assistant at the right edge. */
 export function Assistent() {
   const an = useSpeicher(offen);
   useEffect(starteTakt, []);
   useEffect(meldeHintergrund, []);
-  return (
-    an && (
-      <Suspense>
-        <Tafel />
-      </Suspense>
-    )
-  );
+  return an && <Tafel />;
 }
 
 /** Opens and closes the panel, and says when the assistant waits for a yes. */
