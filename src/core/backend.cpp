@@ -147,7 +147,7 @@ Result<CalendarEvent> Backend::event_save(const CalendarEvent&, const CalendarEv
 Result<std::optional<CalendarEvent>> Backend::event_by_id(const ItemId&) {
   return unsupported("Dieses Postfach kann keinen einzelnen Termin nachschlagen.");
 }
-Result<void> Backend::event_einladen(const CalendarEvent&, const std::string&) {
+Result<void> Backend::event_einladen(const CalendarEvent&, const std::string&, const std::vector<Address>&) {
   return unsupported(keine_termine);
 }
 Result<std::vector<Einzeltermin>> Backend::einzelne(const CalendarEvent&, const std::set<int64_t>&) {

@@ -144,8 +144,9 @@ public:
   virtual Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event);
   virtual Result<void> event_delete(const ItemId& event, bool still = false, const Anlauf& anlauf = {});
   // Invites those who belong to `event` when nobody is invited yet, else tells them what was changed `still`:
-  // once for each mark.
-  virtual Result<void> event_einladen(const CalendarEvent& event, const std::string& marke);
+  // once for each mark. `nur`: only these of them.
+  virtual Result<void> event_einladen(const CalendarEvent& event, const std::string& marke,
+                                      const std::vector<Address>& nur = {});
   // The single dates of a series about which something is different, and those on the days `auch`, whatever
   // they are like.
   virtual Result<std::vector<Einzeltermin>> einzelne(const CalendarEvent& serie,

@@ -459,7 +459,8 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
   return id;
 }
 
-Result<void> EwsBackend::event_einladen(const CalendarEvent& event, const std::string& marke) {
+Result<void> EwsBackend::event_einladen(const CalendarEvent& event, const std::string& marke,
+                                        const std::vector<Address>& nur) {
   const Stapel gelesen =
       TRY(dienst_->posten(speichern_kontext, {&event.id, 1},
                           item_form({"calendar:IsMeeting", "calendar:MyResponseType", mitgeteilt})));
@@ -469,9 +470,21 @@ Result<void> EwsBackend::event_einladen(const CalendarEvent& event, const std::s
   if (mitgeteilt.lesen(dort) == marke || (!besprechung && neues.empty()) ||
       (besprechung && dort.kind("MyResponseType").text() != "Organizer"))
     return {};
+  const auto schreiben = [&](const std::vector<Feldwert>& werte, std::string_view mitteilung) {
+    return dienst_->aendern(speichern_kontext, event.id, "CalendarItem", werte,
+                            xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", mitteilung));
+  };
+  // Exchange tells all of them, or those who are new.
+  CalendarEvent andere = event;
+  std::erase_if(andere.teilnehmer,
+                [&](const Address& gast) { return eingeladen({.teilnehmer = nur}, gast); });
+  const bool nicht_alle = !nur.empty() && !andere.teilnehmer.empty();
+  if (nicht_alle) {
+    TRY(schreiben(eingeladene(andere, /*statt=*/true), niemand_hoert_es));
+    neues = eingeladene(event, /*statt=*/true);
+  }
   neues.push_back({mitgeteilt, mitgeteilt.wert(marke)});
-  TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem", neues,
-                       xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", alle_hoeren_es)));
+  TRY(schreiben(neues, nicht_alle ? betroffene_hoeren_es : alle_hoeren_es));
   return {};
 }
 
@@ -492,6 +505,11 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
   // The guests of an existing appointment are never changed, but for those of a series' single date.
   std::vector<Feldwert> gaeste;
   std::string_view mitteilung = vorhanden.benachrichtigen;
+  if (still) {  // who is left out can't hear of it later, so that he stays until then
+    CalendarEvent alle = vorhanden.termin;
+    gaeste_uebernehmen({}, neu, alle);
+    neu.teilnehmer = std::move(alle.teilnehmer);
+  }
   if (neu.teilnehmer != vorhanden.termin.teilnehmer) {
     CalendarEvent einzelner = neu;
     einzelner.extensions = event.extensions;

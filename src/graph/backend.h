@@ -78,7 +78,8 @@ public:
                                    bool still = false, const Anlauf& anlauf = {}) override;
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
   Result<void> event_delete(const ItemId& event, bool still = false, const Anlauf& anlauf = {}) override;
-  Result<void> event_einladen(const CalendarEvent& event, const std::string& marke) override;
+  Result<void> event_einladen(const CalendarEvent& event, const std::string& marke,
+                              const std::vector<Address>& nur) override;
   Result<std::vector<Einzeltermin>> einzelne(const CalendarEvent& serie,
                                              const std::set<int64_t>& auch = {}) override;
   Result<ItemId> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,

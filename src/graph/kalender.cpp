@@ -195,7 +195,8 @@ Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neua
 }
 
 // The service tells the guests of each change by itself.
-Result<void> GraphBackend::event_einladen(const CalendarEvent& event, const std::string&) {
+Result<void> GraphBackend::event_einladen(const CalendarEvent& event, const std::string&,
+                                          const std::vector<Address>&) {
   const std::string pfad = zugang_.wurzel() + "/events/" + segment(event.id);
   const Json dazu = beiwerk_von(event);
   Json gaeste = gaeste_wie_in(event, {&dazu["attendees"]});

@@ -868,6 +868,40 @@ TYPED_TEST(Serien, ADateKeepsItsHourWhereAnotherTakesItsDay) {
   EXPECT_EQ(alle, "2027-02-05T15:00 2h Runde | \n");
 }
 
+// Otto comes to one date, with Eva or in her place. The series goes to another room, or to another hour.
+TYPED_TEST(Serien, WhoIsInvitedToOneDateHearsOfItsNewPlaceAndTimeOnce) {
+  if (std::is_same_v<TypeParam, postfach::Graph>) return;  // the service tells them by itself
+  for (const bool behaelt : {false, true})
+    for (const bool mit_eva : {true, false})
+      for (const bool zeit : {false, true}) {
+        SCOPED_TRACE(testing::PrintToString(std::tuple(behaelt, mit_eva, zeit)));
+        this->site.keeps_single_dates = behaelt;
+        this->neue_serie(true);
+        Seriensoll& serie = this->alle.back();
+        const CalendarEvent jetzt = this->termin(serie, serie.termine[13]);
+        CalendarEvent neu = jetzt;
+        if (!mit_eva) neu.teilnehmer.clear();
+        neu.teilnehmer.push_back({.email = "otto@firma.example"});
+        OK(this->anbieter.backend()->event_save(neu, jetzt));
+        const size_t evas = this->post().size(), ottos = this->otto.items("inbox").size();
+        if (zeit)
+          OK(this->ziehen(serie.id, this->termin(serie, serie.termine[16]), 5 * stunde));
+        else
+          this->aendern([](TerminEingabe& e) { e.ort = "Raum 47"; },
+                        OK(this->anbieter.backend()->event_by_id(serie.id)).value());
+        EXPECT_EQ(this->otto.items("inbox").size(), ottos + 1);
+        const server::Item seiner = this->otto.items("calendar").back();
+        EXPECT_EQ(seiner.as<server::Event>()->start, jetzt.beginn_ms + (zeit ? 5 * stunde : 0));
+        EXPECT_EQ(seiner.as<server::Event>()->location, zeit ? *jetzt.ort : "Raum 47");
+        auto danach = this->post();
+        danach.erase(danach.begin(), danach.begin() + static_cast<ptrdiff_t>(evas));
+        EXPECT_EQ(std::ranges::count(danach, server::Meeting::update), 1);
+        EXPECT_EQ(std::ranges::count(danach, server::Meeting::cancellation), mit_eva ? 0 : 1);
+        const auto& dort = *this->box.item(serie.id)->template as<server::Event>()->exceptions.at(13);
+        EXPECT_EQ(dort.template as<server::Event>()->attendees.size(), mit_eva ? 2u : 1u);
+      }
+}
+
 // Of the past dates one has a place of its own, one is longer, and one was called off; so it is with those to
 // come. Microsoft 365 tells them of each date that has to be written again.
 TYPED_TEST(Serien, GuestsHearOfAMovedSeriesOnce) {

@@ -2,6 +2,7 @@
 
 #include "app/postfach/eintrag.h"
 #include "base/bytes.h"
+#include "core/texte.h"
 #include "core/wiederholung.h"
 #include "core/zeit.h"
 #include "sync/geduld.h"
@@ -73,11 +74,20 @@ std::vector<Einzeltermin> wegfallende(const Serienwechsel& wechsel) {
   return alle;
 }
 
+// Whether the date says something else than it did.
+bool sagt_neues(const CalendarEvent& vorher, const CalendarEvent& jetzt) {
+  return jetzt.titel != vorher.titel || !gleicher_text(jetzt.ort, vorher.ort) ||
+         !gleicher_text(jetzt.nachricht, vorher.nachricht) || jetzt.beginn_ms != vorher.beginn_ms ||
+         jetzt.ende_ms != vorher.ende_ms;
+}
+
 // The single dates of what has become of the series, or of the one that takes its place. Others may change
 // that meanwhile, so it goes by what is there until nothing is missing. Each date is written once for the
-// place that the series gives it: from then on it belongs to the series, whoever changes that next.
+// place that the series gives it: from then on it belongs to the series, whoever changes that next. Its
+// guests hear of the series (`einladung`: that is still to come), and who is invited to one date alone hears
+// of that.
 Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel, const ItemId& serie,
-                                 int64_t jetzt) {
+                                 int64_t jetzt, bool einladung = false) {
   if (wechsel.einzelne.empty()) return {};
   struct Geschrieben {
     int64_t eigentlich, beginn, ende;
@@ -126,19 +136,25 @@ Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel
         // A meeting that is over follows no more as long as it has what was its own: some providers tell the
         // guests of whatever is written.
         const bool vorbei = wie.ende_ms < jetzt && !danach.teilnehmer.empty();
-        if (wie == vorher || (vorbei && ist_ausnahme(vorher))) continue;
-        // The others hear of the series. Who is invited to this date alone hears of nothing else, nor does
-        // who was left out of it.
-        const bool still =
-            std::ranges::all_of(wie.teilnehmer,
-                                [&](const Address& gast) { return eingeladen(wechsel.bisher, gast); }) &&
-            std::ranges::all_of(vorher.teilnehmer,
-                                [&](const Address& gast) { return eingeladen(wie, gast); });
+        std::vector<Address> eigene;
+        if (ist_eigener(danach) && (danach.id != wechsel.bisher.id || sagt_neues(*einzeln.termin, wie)))
+          std::ranges::copy_if(wie.teilnehmer, std::back_inserter(eigene),
+                               [&](const Address& gast) { return !eingeladen(wechsel.bisher, gast); });
+        if ((wie == vorher && eigene.empty()) || (vorbei && ist_ausnahme(vorher))) continue;
         dann.beginn = wie.beginn_ms;
         dann.ende = wie.ende_ms;
-        if (const auto gesichert = mit_geduld([&] { return anbieter.event_save(wie, vorher, still); });
-            !gesichert)
-          ergebnis = std::unexpected(gesichert.error());
+        if (wie != vorher) {
+          const bool still = einladung || std::ranges::all_of(vorher.teilnehmer, [&](const Address& gast) {
+                               return eingeladen(wie, gast);
+                             });
+          const auto gesichert = mit_geduld([&] { return anbieter.event_save(wie, vorher, still); });
+          if (gesichert)
+            wie.teilnehmer = gesichert->teilnehmer;
+          else
+            ergebnis = std::unexpected(gesichert.error());
+        }
+        if (ergebnis && !eigene.empty())
+          ergebnis = mit_geduld([&] { return anbieter.event_einladen(wie, wechsel.marke, eigene); });
       }
       if (!ergebnis && ergebnis.error().unbeantwortet()) return vom_anbieter(ergebnis);
       if (!ergebnis && ergebnis.error().retry()) gestoert = vom_anbieter(ergebnis);
@@ -340,10 +356,11 @@ Result<bool> Postfach::serie_klaeren(Backend& anbieter, const Serienwechsel& wec
 
 // What is to be done once the series has changed. It may have been done in part.
 Result<void> Postfach::serie_vollenden(Backend& anbieter, const Serienwechsel& wechsel) {
-  TRY(einzelne_nachtragen(anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
-  if (wechsel.teilt) TRY(einzelne_nachtragen(anbieter, wechsel, wechsel.neu.id, store().jetzt()));
   const CalendarEvent& serie = wechsel.teilt ? wechsel.neu : wechsel.bisher;
-  if (!wechsel.teilt && (wechsel.einzelne.empty() || serie.teilnehmer.empty())) return {};
+  const bool einladung = wechsel.teilt || (!wechsel.einzelne.empty() && !serie.teilnehmer.empty());
+  if (wechsel.teilt) TRY(einzelne_nachtragen(anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
+  TRY(einzelne_nachtragen(anbieter, wechsel, serie.id, store().jetzt(), einladung));
+  if (!einladung) return {};
   // Nobody is invited to what somebody has deleted since.
   if (!TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie.id); })))) return {};
   TRY(weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); }))));
