@@ -156,6 +156,9 @@ std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEv
     for (int64_t tag = erster_tag(alt); tag <= bis; ++tag) paare.emplace(tag, tag);
     return paare;
   }
+  // Another number of weeks makes other rounds: then the same date is only what lies in the same week.
+  Wiederholung runden = *danach;
+  if (davor->intervall != danach->intervall) runden.intervall = 1;
   constexpr int64_t laengste_runde = 366;
   const std::vector<int64_t> neue =
       serientage(neu, bis + std::max<int64_t>(weiter, 0) + laengste_runde * danach->intervall);
@@ -167,13 +170,13 @@ std::map<int64_t, int64_t> nachfolger(const CalendarEvent& alt, const CalendarEv
       paare.emplace(tag, dann);
       am_selben_tag.push_back(dann);
     } else if (dann > erster_tag(neu) || std::ranges::count(danach->tage, wochentag(dann)) == 0) {
-      uebrige[runde(*danach, erster_tag(neu), dann)].push_back(tag);
+      uebrige[runde(runden, erster_tag(neu), dann)].push_back(tag);
     }
   }
   if (davor->takt != danach->takt) return paare;
   for (const int64_t tag : neue)
     if (!std::ranges::binary_search(am_selben_tag, tag))
-      freie[runde(*danach, erster_tag(neu), tag)].push_back(tag);
+      freie[runde(runden, erster_tag(neu), tag)].push_back(tag);
   for (const auto& [wann, tage] : uebrige) {
     const auto& dort = freie[wann];
     const size_t zahl = std::min(tage.size(), dort.size());

@@ -1175,6 +1175,42 @@ TYPED_TEST(Serien, WhatAnotherRhythmHasNoPlaceForIsToldBefore) {
   }
 }
 
+// Every three weeks, then every two: the auditor comes on the day that was agreed with him, or the user is
+// asked.
+TYPED_TEST(Serien, ADateStaysInItsWeekWhenThereAreMoreOrFewerOfThem) {
+  const int64_t erster = *zeit::zeit_aus_iso("2027-01-13T00:00:00Z") / tag;
+  const struct {
+    int bisher, danach, woche;
+    const char* verloren;
+  } faelle[] = {{3, 2, 9, "Mit Prüfer"}, {4, 3, 8, "Mit Prüfer"}, {2, 3, 4, "Mit Prüfer"},
+                {3, 2, 6, ""},           {2, 1, 4, ""},           {1, 2, 3, "Mit Prüfer"}};
+  for (const auto& fall : faelle) {
+    SCOPED_TRACE(testing::PrintToString(std::tuple(fall.bisher, fall.danach, fall.woche)));
+    TerminEingabe neu{.titel = "Runde", .beginnMs = this->um(erster, 9), .endeMs = this->um(erster, 10)};
+    neu.serie = "FREQ=WEEKLY;COUNT=12;INTERVAL=" + std::to_string(fall.bisher);
+    const std::string id = OK(this->postfach().termin_speichern(neu));
+    const auto backend = this->anbieter.backend();
+    const auto pruefer = [&] {
+      std::string wochen;
+      for (const auto& jeder : OK(backend->events(this->um(erster, 0), this->um(erster + 90, 0))).termine)
+        if (jeder.titel == "Mit Prüfer") wochen += std::to_string((erster_tag(jeder) - erster) / 7) + " ";
+      return wochen;
+    };
+    const int64_t dann = this->um(erster + 7 * fall.woche, 9);
+    this->aendern([](TerminEingabe& e) { e.titel = "Mit Prüfer"; },
+                  OK(backend->events(dann, dann + stunde)).termine.at(0));
+    TerminEingabe eingabe = this->form(OK(backend->event_by_id(id)).value());
+    eingabe.serie = "FREQ=WEEKLY;COUNT=12;INTERVAL=" + std::to_string(fall.danach);
+    std::string verloren;
+    for (const TerminDto& jeder : OK(this->postfach().serie_verluste(eingabe)).termine)
+      verloren += jeder.titel;
+    EXPECT_EQ(verloren, fall.verloren);
+    OK(this->postfach().termin_speichern(eingabe));
+    EXPECT_EQ(pruefer(), *fall.verloren ? "" : std::to_string(fall.woche) + " ");
+    this->box.discard(id);
+  }
+}
+
 // Otto is invited to one date alone. He hears that it is off, and Eva hears of nothing but her series, where
 // the server can tell the one without the other.
 TYPED_TEST(Serien, WhoIsInvitedToOneDateAloneHearsOfItsEnd) {
