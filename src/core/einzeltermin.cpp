@@ -204,7 +204,10 @@ int64_t schnitt(const CalendarEvent& alt, const CalendarEvent& neu, const std::v
 }
 
 void zeit_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent& jetzt) {
-  if (wann(jetzt) == wann(vorher))
+  const auto verlegt = [&](const CalendarEvent& termin) {
+    return termin.beginn_ms != vorher.beginn_ms || termin.ganztaegig != vorher.ganztaegig;
+  };
+  if (verlegt(neu) && verlegt(jetzt) && !ist_serie(jetzt))
     wann(jetzt) = wann(neu);
   else
     zeit_uebernehmen(vorher, neu, erster_tag(neu) != erster_tag(vorher), !gleiche_stunde(neu, vorher), jetzt);

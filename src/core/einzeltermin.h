@@ -27,9 +27,10 @@ bool ist_eigener(const CalendarEvent& termin);       // the user has invited the
 // The day on which it begins, as this computer tells it.
 int64_t erster_tag(const CalendarEvent& termin);
 
-// `jetzt` gets what `neu` says about the time and `vorher` didn't. The day, the hour and the length are three
-// statements: who only moved a date to three o'clock has it at three, also when others have put it on another
-// day. That it lasts the whole day says both hour and length.
+// `jetzt` gets what `neu` says about the time and `vorher` didn't. Who only made it longer leaves it where
+// others have put it. Where both have moved it, `neu` holds as a whole: the day of one and the hour of the
+// other would be a time that nobody has chosen. Only the day of a series is a statement of its own, as it
+// goes with its rule.
 void zeit_uebernehmen(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent& jetzt);
 
 // Counts the days of a series' dates. It keeps them by the clocks of its own zone, so that one near midnight

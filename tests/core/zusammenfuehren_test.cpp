@@ -34,8 +34,9 @@ TEST(Zusammengefuehrt, WhatStandsThereAlreadyStaysAsItIs) {
         << neu << " / " << jetzt;
 }
 
-// Seen on Tuesday from nine to ten. Others have moved it meanwhile.
-TEST(Zusammengefuehrt, DayHourAndLengthAreThreeStatements) {
+// Seen on Tuesday from nine to ten. Others have moved it meanwhile: a day from here and an hour from there
+// would be a time that nobody has chosen.
+TEST(Zusammengefuehrt, OfTwoTimesOneHoldsAsAWhole) {
   constexpr int64_t stunde = 3'600'000, tag = 24 * stunde, dienstag = 20'458 * tag;
   const auto termin = [](int64_t tage, int64_t von, int64_t bis) {
     return CalendarEvent{.beginn_ms = dienstag + tage * tag + von * stunde,
@@ -46,14 +47,15 @@ TEST(Zusammengefuehrt, DayHourAndLengthAreThreeStatements) {
     const char* was;
     CalendarEvent neu, dort, danach;
   } faelle[] = {{"longer", termin(0, 9, 11), termin(3, 12, 13), termin(3, 12, 14)},
-                {"at two", termin(0, 14, 15), termin(3, 9, 10), termin(3, 14, 15)},
-                {"on Wednesday", termin(1, 9, 10), termin(0, 12, 14), termin(1, 12, 14)},
+                {"at two", termin(0, 14, 15), termin(3, 9, 10), termin(0, 14, 15)},
+                {"on Wednesday", termin(1, 9, 10), termin(0, 12, 14), termin(1, 9, 10)},
+                {"on Wednesday, and longer there", termin(1, 9, 10), termin(0, 9, 12), termin(1, 9, 12)},
                 {"all at once", termin(1, 14, 16), termin(3, 12, 13), termin(1, 14, 16)},
                 {"nothing", gesehen, termin(3, 12, 13), termin(3, 12, 13)},
                 {"the whole day",
                  {.beginn_ms = dienstag, .ende_ms = dienstag + tag, .ganztaegig = true},
                  termin(3, 12, 13),
-                 {.beginn_ms = dienstag + 3 * tag, .ende_ms = dienstag + 4 * tag, .ganztaegig = true}}};
+                 {.beginn_ms = dienstag, .ende_ms = dienstag + tag, .ganztaegig = true}}};
   for (const auto& [was, neu, dort, danach] : faelle)
     EXPECT_EQ(zusammengefuehrt(gesehen, neu, dort), danach) << was;
 }
