@@ -71,6 +71,38 @@ for (const [art, verbinde] of Object.entries(anmelden))
     assert.deepEqual(p.klagen, []);
   });
 
+test("a date whose series has begun later meanwhile is opened as it is now, and can be saved", async (t) => {
+  const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, anmelden.Exchange);
+  const um20 = (tag) => {
+    const d = new Date();
+    d.setDate(d.getDate() - ((d.getDay() + 6) % 7) + 7 + tag); // from next Monday on
+    return d.setHours(20, 0, 0, 0);
+  };
+  const zeiten = (tag) => ({ beginnMs: um20(tag), endeMs: um20(tag) + 3_600_000, ganztaegig: false });
+  const runde = { titel: "Ruderrunde", konto };
+  const id = await p.rufe("termin_speichern", { ...runde, ...zeiten(0), serie: "FREQ=DAILY;COUNT=9" });
+  await p.rufe("sync_zubehoer", { konto });
+  await ansicht("Kalender");
+  if (new Date().getDay() % 6) await seite.getByTitle("Weiter (Bild ab)").click();
+  await seite.locator("[data-termin]", { hasText: "Ruderrunde" }).nth(2).focus();
+  await seite.keyboard.press("F2");
+  await knopf("Nur diesen Termin bearbeiten").click();
+  await seite.getByLabel("Titel", { exact: true }).fill("Mit Eva");
+  await telefon.rufe("termin_speichern", { id, ...runde, ...zeiten(1), vorher: { ...runde, ...zeiten(0) } });
+  await knopf("Speichern").click();
+  await seite.getByText("Die Serie hat sich inzwischen geändert").waitFor();
+  await knopf("Bearbeiten").click();
+  await seite.getByRole("dialog", { name: "Termin bearbeiten" }).waitFor();
+  await knopf("Speichern").click();
+  const eigene = async () => {
+    await telefon.holeZubehoer();
+    const alle = await telefon.rufe("termine", { vonMs: um20(0), bisMs: um20(14), konto });
+    return alle.filter((x) => x.titel === "Mit Eva").map((x) => x.beginnMs);
+  };
+  await bis(async () => String(await eigene()) === String(um20(2)));
+  assert.deepEqual(p.klagen, []);
+});
+
 // Programs can't move anything on Microsoft 365: they copy it and delete the original, which is another entry then.
 test("what is moved elsewhere while it is being edited stays one, and gets the change", async (t) => {
   const { p, telefon, konto, seite, knopf, ansicht } = await beide(t, anmelden.Exchange);
