@@ -1028,6 +1028,22 @@ TYPED_TEST(Serien, AFormIsAboutTheDateAtWhichItWasOpened) {
   }
 }
 
+// The form says "from the sixth week on, 19 dates". On the telephone it is every other week by now.
+TYPED_TEST(Serien, AFormGivesWayToAnotherRhythm) {
+  this->neue_serie(false);
+  const Seriensoll& serie = this->alle[0];
+  const CalendarEvent ganze = OK(this->anbieter.backend()->event_by_id(serie.id)).value();
+  TerminEingabe telefon = this->form(ganze), von_hier = telefon;
+  telefon.serie = "FREQ=WEEKLY;INTERVAL=2;COUNT=24";
+  OK(this->geraet(1).termin_speichern(telefon));
+  const auto vorher = this->ist();
+  von_hier.beginnMs = this->um(serie.termine[5].regeltag, 17);
+  von_hier.endeMs = von_hier.beginnMs + stunde;
+  von_hier.serie = "FREQ=WEEKLY;COUNT=19";
+  EXPECT_FALSE(this->postfach().termin_speichern(von_hier));
+  EXPECT_EQ(this->ist(), vorher);
+}
+
 // With a link in it, which no plain text can hold.
 TYPED_TEST(Serien, TheFirstDateKeepsItsAgendaWhenItsSeriesBeginsAnew) {
   constexpr const char* agenda = R"(<p>1. <a href="https://plan.example/47">Plan</a></p>)";

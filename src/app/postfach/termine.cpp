@@ -150,6 +150,18 @@ bool endet_inzwischen(const TerminEingabe& eingabe, const CalendarEvent& bisher)
   return endet_vor(bisher, tag) && !endet_vor(gesehen, tag);
 }
 
+// A form that says on which days a series is says so of the rhythm that it showed.
+bool hat_anderen_takt(const TerminEingabe& eingabe, const CalendarEvent& bisher) {
+  if (!eingabe.serie || !eingabe.vorher) return false;
+  auto damals = Wiederholung::aus_rrule(eingabe.vorher->serie.value_or("")),
+       heute = Wiederholung::aus_rrule(bisher.wiederholung.value_or(""));
+  if (!damals || !heute) return false;
+  damals->ende = heute->ende = {};
+  std::ranges::sort(damals->tage);
+  std::ranges::sort(heute->tage);
+  return *damals != *heute;
+}
+
 std::unexpected<ApiError> fester_rhythmus() {
   return std::unexpected(
       ApiError::ungueltig("Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt "
@@ -221,6 +233,9 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       else
         bisher = frueher->bisher;
     }
+
+    // An earlier attempt of this very form may have changed it.
+    if (bisher && !frueher && hat_anderen_takt(eingabe, *bisher)) return anderer_termin();
 
     if (bisher && eingabe.vorher && !serie_von(*bisher).empty()) {
       const auto dort = TRY(vom_anbieter(anbieter->event_by_id(id)));
