@@ -188,8 +188,6 @@ const Ansichtsgruppe = memo(function Ansichtsgruppe({
     return () => {
       const hier = document.activeElement as HTMLElement;
       feld.current = f.contains(hier) && hier.closest("form") ? hier : null;
-      // Otherwise what is hidden would go on taking the keys.
-      if (f.contains(hier)) hier.blur();
     };
   }, []);
   return (
@@ -223,6 +221,12 @@ export function Hauptfenster() {
   const ansichtsort = useRef<HTMLDivElement>(null);
   useInsertionEffect(() => {
     if (ansichtsort.current) holeHervor(ansichtsort.current, hier[0].id);
+  }, [hier[0].id]);
+  // What is hidden would go on taking the keys: React gives it the focus back when it has changed the page.
+  useLayoutEffect(() => {
+    const taste = document.activeElement as HTMLElement;
+    const gruppe = taste.closest<HTMLElement>("[data-gruppe]");
+    if (gruppe && gruppe.dataset.gruppe !== hier[0].id) taste.blur();
   }, [hier[0].id]);
   useEffect(() => hueteRuhende(ansichtsort.current!, hier[0].id, naechste), [hier[0].id, naechste]);
   useEffect(starteHaupttakte, []);
