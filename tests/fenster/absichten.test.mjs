@@ -113,6 +113,19 @@ test("who types where nothing takes it files no message by correcting that", asy
   await gewaehlt("Sommerfest");
 });
 
+test("the keys go to the view on the screen", async () => {
+  await ansicht("E-Mail");
+  for (const taste of ["ctrl+2", "ctrl+3", "ctrl+4", "ctrl+2", "ctrl+4"]) {
+    await seite.keyboard.press("ctrl+1");
+    await zeile("Sommerfest").first().click();
+    await gewaehlt("Sommerfest");
+    await seite.keyboard.press(taste);
+    await bis(() => fokus(`(e) => !e.closest("[data-gruppe=mail]")`), `after ${taste}`);
+    assert.ok(await fokus(`(e) => !e.closest("[aria-hidden=true]")`));
+  }
+  await ansicht("E-Mail");
+});
+
 test("a click is one however much the hand trembles, and text is marked by each pixel", async () => {
   await ansicht("E-Mail");
   const ziehe = (stelle, weit) =>
@@ -144,6 +157,11 @@ test("a double click on a button above a message is for that message only", asyn
   await seite.getByText("1 Nachricht gelöscht").waitFor();
   await seite.keyboard.press("ctrl+z");
   await zeile("Sommerfest").waitFor();
+  // Whoever goes on clicking means the next ones.
+  const bin = await taten.getByRole("button", { name: "Löschen" }).stelle();
+  const weiter = ["sleep", 0.15, "click", 1];
+  await seite.mouse.move(bin, "sleep", 0.6, "click", 1, ...weiter, ...weiter, ...weiter);
+  await seite.getByText("3 Nachrichten gelöscht").waitFor();
 });
 
 test("the click that closes a menu does nothing else", async () => {
@@ -158,6 +176,13 @@ test("the click that closes a menu does nothing else", async () => {
   }
   await new Promise((weiter) => setTimeout(weiter, 500));
   await gewaehlt("Technik & Praxis");
+  // Only a text has the keys then: they would go to whatever had them before.
+  const suche = seite.getByLabel("Nachrichten suchen");
+  await zeile("Sommerfest").first().click({ button: "right" });
+  await seite.getByRole("menu").waitFor();
+  await seite.mouse.click(await suche.stelle());
+  await bis(() => suche.hatFokus());
+  await seite.keyboard.press("Escape");
 });
 
 test("a menu that closes opens nothing in the list behind it", async () => {

@@ -73,7 +73,8 @@ function halteAuf(e: Event): void {
 }
 
 function maus(e: MouseEvent): void {
-  if (!e.isTrusted || (e.type === "click" && !e.detail)) return; // the program itself, or a key
+  // A key, or the program itself, which only adds a press that the window's engine has left out.
+  if ((!e.isTrusted && e.type !== "pointerdown") || (e.type === "click" && !e.detail)) return;
   if (e.type === "pointerdown") {
     verschluckt = !e.button && gehtInsLeere(e);
     if (e.button) letzter = null; // it opens a menu, perhaps under the mouse
