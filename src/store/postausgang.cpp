@@ -74,8 +74,9 @@ Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uin
   // What is done with a draft waits until the provider has it, and so knows it by another id than the mark of
   // its job. An edit that waits for a letter doesn't hold up the later ones of its message.
   return store.db().all<Auftrag>(
-      "SELECT client_token, attempts, art, nachricht, begonnen FROM outbox o WHERE done_at IS NULL AND "
-      "account = ?1 "
+      "SELECT client_token, attempts, art, nachricht, "
+      "ifnull((SELECT begonnen FROM outbox_begonnen b WHERE b.client_token = o.client_token), 0) AS begonnen "
+      "FROM outbox o WHERE done_at IS NULL AND account = ?1 "
       "AND attempts < ?5 AND NOT " RUHT
       " AND NOT (art = 'Move' AND ziel IN (SELECT value FROM json_each(?6))) "
       "AND NOT EXISTS (SELECT 1 FROM outbox v WHERE v.client_token IN (o.nach, o.nachricht) "
@@ -103,8 +104,9 @@ Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store, std::string_vi
 }
 
 Result<void> begonnen_merken(Store& store, std::string_view client_token, uint32_t begonnen) {
-  return store.db().run("UPDATE outbox SET begonnen = ?2 WHERE client_token = ?1 AND begonnen <> ?2",
-                        client_token, begonnen);
+  if (begonnen == 0)
+    return store.db().run("DELETE FROM outbox_begonnen WHERE client_token = ?1", client_token);
+  return store.db().run("INSERT OR REPLACE INTO outbox_begonnen VALUES (?1, ?2)", client_token, begonnen);
 }
 
 Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,

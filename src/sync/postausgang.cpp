@@ -161,7 +161,7 @@ private:
     std::unique_lock allein(einer_zugleich, std::defer_lock);
     if (begonnen > 0) allein.lock();
     begonnene.insert(marke);
-    TRY(begonnen_merken(store_, marke, begonnen + 1));
+    (void)begonnen_merken(store_, marke, begonnen + 1);  // without it the letter goes all the same
     const base::AtEnd vorbei([&] {
       if (begonnen_merken(store_, marke, 0)) begonnene.erase(marke);
     });
