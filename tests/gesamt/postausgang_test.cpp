@@ -56,7 +56,8 @@ TEST_F(Postausgang, ALetterThatTheProgramEndedOverTwiceWaitsForTheUser) {
   sende("Absturz");
   for (const int mal : {1, 2}) {
     const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "tamrek.db").value();
-    ASSERT_TRUE(bald([&] { return db->one<int>("SELECT max(begonnen) FROM outbox").value() == mal; }));
+    ASSERT_TRUE(bald(
+        [&] { return db->one<int>("SELECT ifnull(max(begonnen), 0) FROM outbox_begonnen").value() == mal; }));
     programm->abbrechen();
     starten(3000);
   }
