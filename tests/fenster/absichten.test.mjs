@@ -162,6 +162,12 @@ test("a double click on a button above a message is for that message only", asyn
   const weiter = ["sleep", 0.15, "click", 1];
   await seite.mouse.move(bin, "sleep", 0.6, "click", 1, ...weiter, ...weiter, ...weiter);
   await seite.getByText("3 Nachrichten gelöscht").waitFor();
+  for (const uebrige of ["2 Nachrichten gelöscht", "1 Nachricht gelöscht"]) {
+    await seite.keyboard.press("ctrl+z");
+    await seite.getByText(uebrige).waitFor();
+  }
+  await seite.keyboard.press("ctrl+z");
+  await zeile("Sommerfest").waitFor();
 });
 
 test("the click that closes a menu does nothing else", async () => {
@@ -178,9 +184,10 @@ test("the click that closes a menu does nothing else", async () => {
   await gewaehlt("Technik & Praxis");
   // Only a text has the keys then: they would go to whatever had them before.
   const suche = seite.getByLabel("Nachrichten suchen");
+  const stelle = await suche.stelle();
   await zeile("Sommerfest").first().click({ button: "right" });
   await seite.getByRole("menu").waitFor();
-  await seite.mouse.click(await suche.stelle());
+  await seite.mouse.click(stelle);
   await bis(() => suche.hatFokus());
   await seite.keyboard.press("Escape");
 });
