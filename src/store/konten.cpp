@@ -67,10 +67,6 @@ Result<std::vector<AccountId>> entfernte_konten(Store& store) {
   return store.db().all<AccountId>("SELECT account FROM " ENTFERNTE_KONTEN);
 }
 
-// Jobs that have saved a draft. They hold nothing of it, and a letter that stays open while its mailbox is
-// removed knows the draft by them when it comes back.
-#define GESICHERTE_ENTWUERFE "art = 'SaveDraft' AND done_at IS NOT NULL AND new_id <> ''"
-
 Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, std::string_view hauptkonto) {
   const std::string liste = base::to_json(ids);
   return store.db().transaction([&]() -> Result<void> {
@@ -78,8 +74,7 @@ Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, st
                               "SELECT id, 'entfernt', '1' FROM accounts "
                               "WHERE id IN (SELECT value FROM json_each(?1))"),
                           // Its mail is hidden by the mark, as are its settings and the texts of its mail.
-                          Sql("DELETE FROM outbox WHERE account IN (SELECT value FROM json_each(?1)) "
-                              "AND (" GESICHERTE_ENTWUERFE ") IS NOT TRUE"),
+                          Sql("DELETE FROM outbox WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM folders WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM termine WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM aufgaben WHERE account IN (SELECT value FROM json_each(?1))"),
@@ -92,7 +87,7 @@ Result<void> konten_abmelden(Store& store, const std::vector<AccountId>& ids, st
 }
 
 Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name) {
-  const bool neu = TRY(store.db().changed(
+  TRY(store.db().run(
       "INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?1, 'graph')", id,
       display_name));
   // What was switched off for it when it was here before, however its address was written then.
@@ -100,11 +95,6 @@ Result<void> ensure_account(Store& store, std::string_view id, std::string_view 
       "UPDATE OR IGNORE account_settings SET account = ?1 WHERE account <> ?1 "
       "AND key <> 'entfernt' AND lower(account) = lower(?1) AND account NOT IN (SELECT id FROM accounts)",
       id));
-  if (neu)
-    TRY(store.db().run(
-        "INSERT OR IGNORE INTO kennungen (account, art, frueher, heute) SELECT account, 'mail', "
-        "client_token, new_id FROM outbox WHERE account = ?1 AND " GESICHERTE_ENTWUERFE,
-        id));
   if (std::ranges::count(TRY(entfernte_konten(store)), id))
     return std::unexpected(
         StoreError::datenbank(std::string(id) + " wird noch entfernt. Bitte gleich noch einmal versuchen."));
@@ -173,10 +163,7 @@ Result<std::vector<ItemId>> delete_account(Store& store, std::string_view accoun
         "UNION ALL SELECT key, json_set(value, '$.quittungen', json('{}')) FROM account_settings "
         "WHERE account = ?1 AND key = 'kalender.erinnerungen.v1' AND json_valid(value)",
         account));
-    TRY(store.db().run("UPDATE outbox SET account = '-' WHERE account = ?1 AND " GESICHERTE_ENTWUERFE,
-                       account));
     TRY(store.db().run("DELETE FROM accounts WHERE id = ?1", account));  // a trigger removes the rest
-    TRY(store.db().run("UPDATE outbox SET account = ?1 WHERE account = '-'", account));
     // Former versions marked accounts that were gone already, and those could never come back.
     TRY(store.db().run("DELETE FROM account_settings WHERE account = ?1 AND key = 'entfernt'", account));
     // A shared mailbox comes back by itself. Nothing of it may get to a model then that wasn't to.

@@ -528,41 +528,6 @@ TEST_F(Konten, ADraftIsReplacedAlsoWhenItsMailboxHasMovedToMicrosoft365) {
   EXPECT_TRUE(bald(fertig));
 }
 
-TEST_F(Konten, AnOpenLetterKnowsItsDraftWhenItsMailboxWasRemovedAndIsBack) {
-  identitaet->sign_in_as("");
-  for (const bool bei_exchange : {true, false}) {
-    SCOPED_TRACE(bei_exchange ? "Exchange" : "Microsoft 365");
-    ASSERT_TRUE(bei_exchange ? exchange() : microsoft());
-    rufen("sync_now");
-    Json ersetzt;
-    const auto sichern = [&](const char* betreff) {
-      const Json ablage = rufen("entwurf_speichern", {{"an", Json::list({})},
-                                                      {"betreff", betreff},
-                                                      {"html", "<p>x</p>"},
-                                                      {"ersetzt", ersetzt},
-                                                      {"bleibt", true},
-                                                      {"konto", anna}});
-      ersetzt = Json::object({{"konto", anna}, {"id", ablage["id"]}, {"fassung", ""}});
-      EXPECT_TRUE(bald([&] {
-        rufen("sync_now");
-        return rufen("postausgang").size() == 0 && box.count("drafts") == 1;
-      }));
-    };
-    sichern("Rede");
-    programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
-    ASSERT_TRUE(bald([&] { return (bei_exchange ? exchange() : microsoft()).has_value(); }));
-    rufen("sync_now");
-    EXPECT_EQ(rufen("entwurf_oeffnen", {{"id", ersetzt["id"]}, {"konto", anna}})["nachricht"]["subject"],
-              Json("Rede"));
-    sichern("Rede, zweiter Teil");
-    for (const server::Item& entwurf : box.items("drafts")) {
-      const auto sperre = site.lock();
-      box.remove(entwurf.id);
-    }
-    programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
-  }
-}
-
 TEST_F(Konten, AnAddressThatMovesToMicrosoft365LeavesNothingOfExchange) {
   identitaet->sign_in_as("");
   ASSERT_TRUE(exchange());
