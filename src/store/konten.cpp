@@ -63,6 +63,13 @@ Result<std::optional<AccountId>> account_mit_adresse(Store& store, std::string_v
       gesucht, base::to_json(alle));
 }
 
+Result<std::vector<Umbenanntes>> umbenannte_konten(Store& store) {
+  return store.db().all<Umbenanntes>(
+      "SELECT value, account FROM account_settings WHERE key = 'frueherer_name' "
+      "AND account IN (SELECT value FROM json_each(?1)) AND value NOT IN (SELECT value FROM json_each(?1))",
+      base::to_json(TRY(accounts(store))));
+}
+
 Result<std::vector<AccountId>> entfernte_konten(Store& store) {
   return store.db().all<AccountId>("SELECT account FROM " ENTFERNTE_KONTEN);
 }

@@ -37,6 +37,12 @@ Result<std::vector<AccountId>> accounts(Store& store);
 Result<bool> account_da(Store& store, std::string_view account);  // among those
 // The one with this address, which is the same in any letter case.
 Result<std::optional<AccountId>> account_mit_adresse(Store& store, std::string_view adresse);
+// How an account was called before, where no other one is called so today.
+struct Umbenanntes {
+  AccountId frueher, heute;
+  FIELDS(frueher, heute)
+};
+Result<std::vector<Umbenanntes>> umbenannte_konten(Store& store);
 Result<std::vector<KontoUebersicht>> account_uebersicht(Store& store);
 // An existing account stays unchanged.
 Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name);

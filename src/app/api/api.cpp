@@ -6,11 +6,9 @@
 
 #include "app/ablage.h"
 #include "app/anbieter.h"
-#include "app/dto/konto.h"
 #include "app/einbetter.h"
 #include "app/kein_konto.h"
 #include "app/konto.h"
-#include "app/leser/mail.h"
 #include "app/postfaecher.h"
 #include "base/leistung.h"
 #include "base/try.h"
@@ -86,8 +84,8 @@ void Api::bekanntgeben() {
         !jeder.konto.empty() && konto_wert(store(), jeder.konto, "kann") != kann)
       nur_vermerken(set_konto_wert(store(), jeder.konto, "kann", kann));
   std::map<std::string, std::string> umbenannte;
-  for (const KontoDto& konto : konten_uebersicht(store()).value_or(std::vector<KontoDto>()))
-    if (konto.frueher) umbenannte.emplace(*konto.frueher, konto.adresse);
+  for (auto& [frueher, heute] : umbenannte_konten(store()).value_or(std::vector<tamrek_store::Umbenanntes>()))
+    umbenannte.emplace(std::move(frueher), std::move(heute));
   postfaecher_->setzen(std::move(alle), unverbunden_, std::move(umbenannte));
 }
 

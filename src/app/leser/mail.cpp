@@ -46,10 +46,9 @@ Result<std::vector<KontoDto>> konten_uebersicht(Store& store) {
                       .notizordner = art.weg != tamrek_core::Postfachweg::graph,
                       .kann = kann ? std::optional(*kann) : std::nullopt});
   }
-  for (KontoDto& konto : konten)
-    if (auto name = TRY(konto_wert(store, konto.adresse, "frueherer_name"));
-        name && !std::ranges::count(konten, *name, &KontoDto::adresse))
-      konto.frueher = std::move(name);
+  for (auto& [frueher, heute] : TRY(umbenannte_konten(store)))
+    if (const auto konto = std::ranges::find(konten, heute, &KontoDto::adresse); konto != konten.end())
+      konto->frueher = std::move(frueher);
   return konten;
 }
 
