@@ -409,7 +409,8 @@ Result<bool> wartet_auf_ja(Speicher& speicher, int64_t gespraech, int64_t karte)
 
 }  // namespace
 
-Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now, const std::string& noch) {
+Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now,
+                                const std::function<Result<std::string>()>& noch) {
   const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
@@ -426,7 +427,7 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now, const std::
     TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
 
     // The same as the button, whatever has been said yes to. What goes on after it changes something.
-    if (gelesen && ruft_halt(eingabe.text)) return abbrechen(gespraech, now, noch);
+    if (gelesen && ruft_halt(eingabe.text)) return abbrechen(gespraech, now, noch ? TRY(noch()) : "");
     std::string antwort = std::move(gemeint.einwand);
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)

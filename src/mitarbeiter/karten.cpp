@@ -34,6 +34,11 @@ std::string sache(const Json& argumente) {
   return "";
 }
 
+std::string genannt(const Json& argumente, std::string_view sonst) {
+  const std::string was = sache(argumente);
+  return was.empty() ? std::string(sonst) : "„" + was + "“";
+}
+
 Result<int64_t> offene_karten(Speicher& speicher, int64_t gespraech) {
   return speicher.db().one<int64_t>("SELECT count(*) FROM aktionen WHERE status='freigabe' AND gespraech=?",
                                     gespraech);

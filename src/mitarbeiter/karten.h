@@ -26,5 +26,7 @@ std::optional<int64_t> genannte_nummer(const base::Json& genannt);
 
 // What a call is about, in the words of the user; "" when only ids tell it.
 std::string sache(const base::Json& argumente);
+// … as a part of a sentence, in its quotation marks; `sonst` when only ids tell it.
+std::string genannt(const base::Json& argumente, std::string_view sonst);
 
 }  // namespace tamrek::mitarbeiter

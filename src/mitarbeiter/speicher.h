@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -192,7 +193,9 @@ public:
   // The job that waits for this outcome goes on; false when none does any more.
   Result<bool> rueckmeldung(int64_t aktion);
   // Takes a message of the user: a decision on an approval, or something to answer.
-  Result<void> annehmen(const Eingabe& eingabe, int64_t now, const std::string& noch = "");
+  // `noch`: as for abbrechen(), and only asked where the message calls a halt.
+  Result<void> annehmen(const Eingabe& eingabe, int64_t now,
+                        const std::function<Result<std::string>()>& noch = {});
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares

@@ -207,8 +207,7 @@ Result<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::nicht_ausgefuehrt,
                              jetzt ? grund : jetzt.error().text()));
     if (jetzt && jetzt->argumente != aktion.argumente) {
-      const std::string was = sache(aktion.argumente);
-      TRY(melden(gang, (was.empty() ? "Das" : "„" + was + "“") +
+      TRY(melden(gang, genannt(aktion.argumente, "Das") +
                            " wurde seit der Vorschau geändert. Ich habe nichts ausgeführt; bitte prüfe die "
                            "neue Vorschau."));
       TRY(erneut_zeigen(speicher, aktion, *jetzt));
@@ -239,8 +238,7 @@ Result<void> neu_vorlegen(Gang& gang, int64_t nummer) {
 
 // What a call was about, where its failure ends the job: users know their entries, and no tools.
 std::string worum(const Json& benannte) {
-  const std::string was = sache(benannte);
-  return was.empty() ? "Eine Änderung" : "„" + was + "“";
+  return genannt(benannte, "Eine Änderung");
 }
 
 // The answer got lost, and nobody knows whether it has happened. What else was ordered goes on. Whether

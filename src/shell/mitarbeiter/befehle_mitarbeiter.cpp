@@ -49,7 +49,8 @@ mitarbeiter::Result<void> senden(AppState& state, const Rufer& rufer, mitarbeite
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
   const int64_t gespraech = eingabe.gespraech.value_or(allgemein);
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  TRY(speicher.annehmen(eingabe, now_ms(), TRY(mitarbeiter::nicht_zu_stoppen(state, speicher, gespraech))));
+  TRY(speicher.annehmen(eingabe, now_ms(),
+                        [&] { return mitarbeiter::nicht_zu_stoppen(state, speicher, gespraech); }));
   if (TRY(speicher.geht_vor(gespraech))) state.mitarbeiter->vorlassen(gespraech);
   return {};
 }

@@ -68,8 +68,7 @@ Result<std::string> im_postausgang(tamrek_store::Store& store, const Aktion& akt
 }
 
 std::string name_von(const Json& argumente) {
-  const std::string was = sache(argumente);
-  return was.empty() ? "ohne Betreff" : "„" + was + "“";
+  return genannt(argumente, "ohne Betreff");
 }
 
 // Takes the letter out of the outbox, and answers what became of it. None: its provider is busy with it now.
