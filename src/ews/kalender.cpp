@@ -151,7 +151,7 @@ struct Beiwerk {
   DEFAULTED(freiwillige, raeume, wichtigkeit, antwort_erbeten, gegenvorschlag)
 };
 
-std::string beiwerk_lesen(const xml::Element& e) {
+Beiwerk beiwerk_lesen(const xml::Element& e) {
   const auto text = [&](const char* name) { return std::string(e.kind(name).text()); };
   Beiwerk dazu{.vertraulichkeit = text("Sensitivity"),
                .erinnert = text("ReminderIsSet"),
@@ -167,15 +167,15 @@ std::string beiwerk_lesen(const xml::Element& e) {
   teilnehmer(e.kind("Resources"), dazu.raeume);
   for (const xml::Element* kategorie : e.kind("Categories").kinder())
     dazu.kategorien.emplace_back(kategorie->text());
-  return base::to_json(dazu);
+  return dazu;
 }
 
 // What of it a single date may have of its own.
 constexpr const char* merkmale_von_termin = "ews.merkmale";
 
 void zubehoer_lesen(const xml::Element& e, CalendarEvent& termin) {
-  termin.extensions[beiwerk_von_serie] = beiwerk_lesen(e);
-  Beiwerk eigenes = base::from_json<Beiwerk>(termin.extensions[beiwerk_von_serie]).value_or(Beiwerk());
+  Beiwerk eigenes = beiwerk_lesen(e);
+  termin.extensions[beiwerk_von_serie] = base::to_json(eigenes);
   eigenes.freiwillige = eigenes.raeume = {};
   eigenes.antwort_erbeten = eigenes.gegenvorschlag = "";
   termin.extensions[merkmale_von_termin] = base::to_json(eigenes);

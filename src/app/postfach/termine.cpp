@@ -346,9 +346,9 @@ Result<SerienverlusteDto> Postfach::serie_verluste(const TerminEingabe& eingabe)
   const auto einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
   if (einzelne.empty()) return verluste;
   const int64_t ab = teilt ? schnitt(*bisher, neu, einzelne, store().jetzt()) : 0;
-  const auto plaetze =
-      nachfolger(*bisher, neu, weiter, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag);
-  const auto tage = serientage(neu, std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag + 366);
+  const int64_t letzter = std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag;
+  const auto plaetze = nachfolger(*bisher, neu, weiter, letzter);
+  const auto tage = serientage(neu, letzter + 366);
   for (const Einzeltermin& jeder : einzelne) {
     if (!jeder.termin || jeder.tag < ab) continue;
     const auto platz = plaetze.find(jeder.tag);

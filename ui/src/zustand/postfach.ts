@@ -2,6 +2,7 @@
 
 import { fehlertext, fehltHier, grundVon } from "../aufruf";
 import { befehle } from "../befehle";
+import { imHauptfenster } from "../grund/hauptfenster";
 import { speicher } from "../grund/speicher";
 import type { Kontoangabe, Ordner } from "../typen";
 import { weg } from "./weg";
@@ -88,7 +89,7 @@ export const istWeg = (fehler: unknown, konto: string): boolean =>
 
 /** Before something is saved. Only the main window follows which accounts are left, the others ask for it. */
 export async function kenneKonten(): Promise<void> {
-  if (!postfaecher.lies().konten || new URLSearchParams(location.search).has("fenster")) await ladeKonten();
+  if (!postfaecher.lies().konten || !imHauptfenster()) await ladeKonten();
 }
 
 const ordnerLauf = new Map<string, number>();
