@@ -17,6 +17,7 @@ import { Insel } from "./insel";
 import { entferneQuerwahl, Querwahl } from "./querwahl";
 import { alsDokument, WIE_GESCHRIEBEN } from "./stueckweise";
 import { Werkzeuge } from "./Werkzeuge";
+import { Zeilen } from "./zeilen";
 import { Zeilenende } from "./zeilenende";
 import { alsZeilen, einzufuegen, mitListenbeginn, zeilenAlsAbsaetze } from "./zwischenablage";
 import "./Schreibfeld.css";
@@ -43,6 +44,7 @@ const ERWEITERUNGEN = [
   Insel,
   Einzug,
   Adresslinks,
+  Zeilen,
   Zeilenende,
   Listenbeginn,
   Schrittgrenze,

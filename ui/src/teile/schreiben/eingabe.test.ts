@@ -33,5 +33,10 @@ test.each([
   ["1. Kies\nMai ", "<ol><li>Kies</li><li>Mai </li></ol>"],
 ])("%j", (text, html) => expect(geschrieben(text)).toBe(html));
 
-test("a number before words that stand there makes no list of them", () =>
-  expect(geschrieben("1. ", "Vorsitzender")).toBe("1. Vorsitzender"));
+test.each([
+  ["a number before words that stand there", "1. ", "Vorsitzender", "1. Vorsitzender"],
+  ["a line before others of its paragraph", "- a", "<br>b<br>c", "<ul><li>a</li></ul>b<br>c"],
+  ["… and a number there", "1. a", "<br>b", "<ol><li>a</li></ol>b"],
+])("of %s no more than the line becomes a list", (_, text, davor, html) =>
+  expect(geschrieben(text, davor)).toBe(html),
+);

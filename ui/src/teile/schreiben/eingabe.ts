@@ -7,6 +7,7 @@ import { Extension, InputRule, Mark, wrappingInputRule } from "@tiptap/react";
 import { fristAus } from "../../grund/frist";
 import { wortfolge } from "../../grund/schritte";
 import { tagesform } from "../../grund/zeit";
+import { trenneZeilen } from "./zeilen";
 
 /** Whoever writes lists by hand begins each entry with its sign. From the second on it stands there already. */
 const schonDa = (find: RegExp, art: string) =>
@@ -20,14 +21,16 @@ const schonDa = (find: RegExp, art: string) =>
     },
   });
 
-/** Before words that stand there already, it is the number of something. */
-function ersteNummer(type: NodeType): InputRule {
-  const beginnt = wrappingInputRule({ find: /^1\.\s$/, type });
+/** Makes the line a list of its own. Before words that stand there already, a number is that of something. */
+function ersterPunkt(find: RegExp, type: NodeType): InputRule {
+  const beginnt = wrappingInputRule({ find, type });
   return new InputRule({
-    find: beginnt.find,
+    find,
     handler(wo) {
-      const { parent, parentOffset } = wo.state.doc.resolve(wo.range.to);
-      return parentOffset < parent.content.size ? null : beginnt.handler(wo);
+      trenneZeilen(wo.state.tr);
+      const { parent, parentOffset } = wo.state.tr.doc.resolve(wo.range.to);
+      const vorWorten = parentOffset < parent.content.size;
+      return vorWorten && type.name === "orderedList" ? null : beginnt.handler(wo);
     },
   });
 }
@@ -72,8 +75,8 @@ export const Listenbeginn = Extension.create({
     return [
       schonDa(/^[-*]\s$/, "bulletList"),
       schonDa(/^\d+\.\s$/, "orderedList"),
-      wrappingInputRule({ find: /^[-*]\s$/, type: bulletList! }),
-      ersteNummer(orderedList!),
+      ersterPunkt(/^[-*]\s$/, bulletList!),
+      ersterPunkt(/^1\.\s$/, orderedList!),
       dochEinDatum,
     ];
   },
