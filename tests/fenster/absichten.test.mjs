@@ -134,6 +134,17 @@ test("a click is one however much the hand trembles, and text is marked by each 
     await ziehe(await zeile(betreff).first().stelle(), 4);
     await gewaehlt(betreff);
   }
+  // It may even slide, on what could be dragged as well.
+  const fach = (name) => seite.getByRole("treeitem", { name }).first();
+  for (const name of ["Entwürfe", "Posteingang"]) {
+    await ziehe(await fach(name).stelle(), 20);
+    await bis(() => fach(name).evaluate((e) => e.ariaSelected === "true"), `${name} is open`);
+  }
+  await ziehe(await zeile("Verlängerung des Wartungsvertrags").first().stelle(), 20);
+  await ziehe(await seite.locator(".qd-anhang").stelle(), 20);
+  await seite.getByRole("dialog", { name: /Wartungsvertrag/ }).waitFor();
+  await seite.keyboard.press("Escape");
+  await zeile("Sommerfest").first().click();
   const ueberschrift = seite.locator(".qd-lesen h1", { hasText: "Sommerfest" });
   const anfang = await ueberschrift.evaluate((e) => {
     const text = document.createRange();

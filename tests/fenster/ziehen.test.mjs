@@ -31,6 +31,26 @@ test("a letter that slips to the drafts stays where it is, and it is said why", 
   await brief.waitFor();
 });
 
+test("a letter goes to the folder on which it is dropped, and nowhere when that is given up", async () => {
+  const brief = zeile("Sommerfest");
+  const archiv = fach("Archiv");
+  const hier = await brief.stelle();
+  const text = { x: hier.x + 600, y: hier.y };
+  await seite.mouse.drag(hier, text, () => seite.locator(".qd-ziehbild").count());
+  await seite.mouse.drag(hier, await archiv.stelle(), async () => {
+    if (await archiv.evaluate((e) => !e.classList.contains("qd-ziel-hinein"))) return false;
+    await seite.keyboard.press("Escape");
+    return true;
+  });
+  assert.equal(await seite.locator(".qd-ziehbild, .qd-ziel-hinein").count(), 0);
+  await brief.waitFor();
+  await seite.mouse.drag(hier, await archiv.stelle(), () =>
+    archiv.evaluate((e) => e.classList.contains("qd-ziel-hinein")),
+  );
+  await seite.getByText("1 Nachricht nach „Archiv“ verschoben").waitFor();
+  await brief.waitFor({ state: "detached" });
+});
+
 test("a task folder that isn't empty is not asked about, and says why it stays", async () => {
   await seite.ansicht("Aufgaben");
   const konto = p.gegenstellen.address;

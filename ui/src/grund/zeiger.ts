@@ -1,3 +1,5 @@
+import type { DragEvent } from "react";
+
 /**
  * After something was dragged and dropped the window's engine takes the next press for a second button and sends no
  * `pointerdown`: a menu wouldn't close, and an appointment wouldn't follow the mouse. Here it comes all the same.
@@ -37,13 +39,64 @@ export function ergaenzeLoslassen(): void {
   );
 }
 
+/** What lies under the mouse, whoever holds it. */
+export const unter = (e: Pick<MouseEvent, "clientX" | "clientY">): Element | null =>
+  document.elementFromPoint(e.clientX, e.clientY);
+
+/** The click that follows a drag opens nothing. */
+export function schluckeKlick(): void {
+  const schlucke = (k: MouseEvent) => k.stopPropagation();
+  addEventListener("click", schlucke, { capture: true, once: true });
+  setTimeout(() => removeEventListener("click", schlucke, true));
+}
+
+/**
+ * Follows the mouse with what was taken at `dragstart`, in place of the window's engine: that takes a hand which still
+ * moves while it clicks for one that drags, and no click comes. Whoever lets go where they pressed has clicked.
+ * `ende` hears where it was let go, null for a click and for Esc. Returns how to stop.
+ */
+export function verfolge(
+  start: DragEvent,
+  bewegt: (e: PointerEvent) => void,
+  ende?: (wo: PointerEvent | null) => void,
+): () => void {
+  start.preventDefault();
+  const griff = start.currentTarget;
+  const gedrueckt = unter(start);
+  // Otherwise a message's text would keep what happens above it to itself.
+  griff.setPointerCapture(MAUS);
+  const schluss = new AbortController();
+  const hoere = <A extends keyof WindowEventMap>(art: A, tu: (e: WindowEventMap[A]) => void) =>
+    addEventListener(art, tu, { capture: true, signal: schluss.signal });
+  const fertig = (wo: PointerEvent | null) => {
+    schluss.abort();
+    ende?.(wo);
+  };
+  hoere("pointermove", bewegt);
+  hoere("pointerup", (e) => {
+    const geklickt = griff.contains(unter(e));
+    fertig(geklickt ? null : e);
+    if (geklickt) (griff.contains(gedrueckt) ? gedrueckt! : griff).dispatchEvent(zeiger("click", e, 1));
+    schluckeKlick(); // a browser's own, for what has held the mouse
+  });
+  hoere("pointercancel", () => fertig(null));
+  hoere("keydown", (e) => {
+    e.preventDefault();
+    e.stopImmediatePropagation();
+    if (e.key === "Escape") fertig(null);
+  });
+  return () => schluss.abort();
+}
+
 /** The pointer of the mouse is always the first. */
-const zeiger = (art: string, e: MouseEvent) =>
+const MAUS = 1;
+const zeiger = (art: string, e: MouseEvent, detail = 0) =>
   new PointerEvent(art, {
     bubbles: true,
     cancelable: true,
     composed: true,
-    pointerId: 1,
+    detail,
+    pointerId: MAUS,
     pointerType: "mouse",
     isPrimary: true,
     button: e.button,

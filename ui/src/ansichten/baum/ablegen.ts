@@ -48,7 +48,7 @@ export function useAblegen({ id, name, geschwister, stelleUm, aufnahme }: Ordner
         const kommt = g && aufnahme(g);
         if (kommt?.warumNicht) melde(kommt.warumNicht);
         else if (kommt) void kommt.nimm();
-        else if (nachbar(g)) stelleUm!(nachbar(g)!.id, id, ziel === "dahinter");
+        else if (nachbar(g)) stelleUm!(nachbar(g)!.id, id, haelfte(e) === "dahinter");
         setZiel(null);
       },
     },

@@ -9,6 +9,7 @@ import {
   type PointerEvent as Zeigerereignis,
   type RefObject,
 } from "react";
+import { schluckeKlick } from "../../grund/zeiger";
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
 import type { Zeiten } from "./eingabe";
@@ -88,13 +89,6 @@ export function gezeichnet(von: Stelle, nach: Stelle): Zeiten {
   enden.sort(([a, m], [b, n]) => a - b || m - n);
   const { beginnMs, endeMs } = spanne(...enden[0], ...enden[1]);
   return { ganztaegig: false, beginnMs, endeMs: Math.max(endeMs, beginnMs + RASTER * 60_000) };
-}
-
-/** The click that follows a drag opens nothing. */
-function schluckeKlick(): void {
-  const schlucke = (k: MouseEvent) => k.stopPropagation();
-  addEventListener("click", schlucke, { capture: true, once: true });
-  setTimeout(() => removeEventListener("click", schlucke, true));
 }
 
 const gleich = (a: Zeiten | null, b: Zeiten) =>

@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState, type DragEvent, type MouseEvent } from "react";
+import { useEffect, useRef, useState, type MouseEvent } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../teile/aktionen";
 import { groesse, klassen } from "../../grund/text";
+import { unter, verfolge } from "../../grund/zeiger";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf, useArbeit } from "../../teile/Knopf";
@@ -93,8 +94,7 @@ function Marke({
       klage({ text: fehlertext(e), speichere: () => speichereAnhang(angaben) });
     }
   };
-  const ziehe = async (e: DragEvent) => {
-    e.preventDefault();
+  const ziehe = async () => {
     try {
       bereit.current ??= befehle.anhang_bereitstellen(angaben);
       await befehle.anhang_ziehen({ pfad: await bereit.current });
@@ -125,7 +125,14 @@ function Marke({
           // A failure matters only when the file is really dragged; then it is tried again.
           holt.catch(() => (bereit.current = null));
         }}
-        onDragStart={ziehe}
+        onDragStart={(e) => {
+          const knopf = e.currentTarget;
+          const halt = verfolge(e, (maus) => {
+            if (knopf.contains(unter(maus))) return;
+            halt();
+            void ziehe();
+          });
+        }}
         onClick={() =>
           !arbeitet && (istZeigbar(a.name) ? zeigeAnhang(angaben, speichereAnhang) : ziel.oeffne())
         }
