@@ -199,14 +199,41 @@ struct Verdichtetes {
   }
 };
 
+// Which entries an answer was about, by its number: "Schreib ihm zurück" means the mail that was read for the
+// one before.
+using Bezuege = std::unordered_map<int64_t, Json>;
+
+struct Bezug {
+  int64_t nachricht = 0;
+  std::string kennungen;  // a list in JSON
+  FIELDS(nachricht, kennungen)
+};
+
+Result<Bezuege> bezuege(Speicher& speicher, int64_t gespraech) {
+  // What finished jobs keep of their calls: see `erledigtes_leeren`.
+  const auto alle = TRY(speicher.db().all<Bezug>(
+      "SELECT n.id,(SELECT json_group_array(k) FROM (SELECT b.inhalt->>'$.kontext.kennung' k UNION SELECT "
+      "coalesce(value->>'$.argumente.kennung',value->>'$.kennung') FROM json_each(b.inhalt,'$.dialog') LIMIT "
+      "9) WHERE k!='') FROM nachrichten n JOIN arbeit b ON b.id=n.arbeit WHERE n.gespraech=? AND "
+      "n.rolle='assistent' AND json_valid(b.inhalt) ORDER BY n.id DESC LIMIT 10",
+      gespraech));
+  Bezuege jede;
+  for (const Bezug& bezug : alle)
+    if (Json kennungen = TRY(Json::parse(bezug.kennungen)); kennungen.size() > 0)
+      jede.emplace(bezug.nachricht, std::move(kennungen));
+  return jede;
+}
+
 // A message as the model sees it. Of a long text the ends are enough where it is only to be known what it
 // was: the model can read it again.
-Json gezeigt(const Chatnachricht& nachricht, bool ganz) {
+Json gezeigt(const Chatnachricht& nachricht, const Bezuege& bezuege, bool ganz) {
   constexpr size_t anfang = 700, ende = 200;
   Json eintrag = Json::object({{"id", nachricht.id},
                                {"rolle", nachricht.rolle},
                                {"text", nachricht.text},
                                {"zeit", ortszeit(nachricht.zeit)}});
+  if (const auto seine = bezuege.find(nachricht.id); seine != bezuege.end())
+    eintrag.set("bezug", seine->second);
   if (ganz || nachricht.text.size() <= 2 * (anfang + ende)) return eintrag;
   const auto zeichen = base::chars(nachricht.text);
   std::string kurz;
@@ -224,13 +251,13 @@ struct Verlauf {
   bool gekuerzt = false;
 
   template <class F>
-  Verlauf(const std::vector<Runde>& runden, size_t budget, F passt) {
+  Verlauf(const std::vector<Runde>& runden, const Bezuege& bezuege, size_t budget, F passt) {
     for (auto runde = runden.rbegin(); runde != runden.rend(); ++runde) {
       const bool ganz = runde == runden.rbegin() || token(bytes + base::to_json(*runde).size()) <= budget;
       std::vector<Json> eintraege;
       size_t danach = bytes;
       for (const Chatnachricht& jede : *runde) {
-        eintraege.push_back(gezeigt(jede, ganz));
+        eintraege.push_back(gezeigt(jede, bezuege, ganz));
         danach += (danach > 0) + eintraege.back().write().size();
         gekuerzt |= eintraege.back().find("gekuerzt") != nullptr;
       }
@@ -322,7 +349,7 @@ Result<JsonRequest> zusammenstellen(Speicher& speicher, int64_t gespraech,
   for (const Runde& jede : alle) alle_nachrichten += jede.size();
   // A part of the room stays for the memory.
   const size_t platz = budget - std::min<size_t>((budget - pflicht) / 3, grenzen.erinnerungToken);
-  const Verlauf verlauf(alle, verlaufsbudget(grenzen),
+  const Verlauf verlauf(alle, TRY(bezuege(speicher, gespraech)), verlaufsbudget(grenzen),
                         [&](size_t bytes) { return geschaetzt(bytes, 0) <= platz; });
 
   // A memory that doesn't fit leaves the room to smaller ones.

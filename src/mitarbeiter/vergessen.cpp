@@ -352,7 +352,7 @@ Auftrag ohne_gelesenes(Auftrag inhalt) {
   Json dialog = Json::list();
   for (size_t i = 0; i + 1 < inhalt.dialog.size(); i += 2) {  // a call and its result
     const Json &ruf = inhalt.dialog.at(i), &ergebnis = inhalt.dialog.at(i + 1);
-    dialog.push_back(Json::object({{"werkzeug", ruf["werkzeug"]}}));
+    dialog.push_back(Json::object({{"kennung", ruf["argumente"]["kennung"]}, {"werkzeug", ruf["werkzeug"]}}));
     dialog.push_back(nur_postfaecher(Json::list({ruf, ergebnis})));
   }
   inhalt.dialog = std::move(dialog);

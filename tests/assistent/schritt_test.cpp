@@ -47,6 +47,23 @@ TEST_F(Assistent, AnswersFromTheMailbox) {
   EXPECT_THAT(modell->gefragt.back().system, HasSubstr("\nmail.suchen {frage: Text"));
 }
 
+// "Sag ihr zu" means the message that the answer before was about, however many are called the same.
+TEST_F(Assistent, KnowsWhichMessageTheTalkIsAbout) {
+  const std::string gemeint = mail("paula@kunde.example", "Terminvorschlag", "Am 7. in Fulda?");
+  mail("paula@kunde.example", "Terminvorschlag", "Am 8. in Kassel?");
+  modell->ruft("mail.lesen", {{"kennung", gemeint}});
+  modell->sagt("Sie fragt, ob es am 7. passt.");
+  auftrag("Was will Paula in Fulda?");
+  for (const bool aufgeraeumt : {false, true}) {
+    if (aufgeraeumt) OK(erledigtes_leeren(speicher));
+    modell->liest([&](const Json& anfrage) {
+      EXPECT_EQ(anfrage["verlauf"].at(1)["bezug"], Json(Json::list({gemeint}))) << anfrage["verlauf"].write();
+      return Drehbuch::schritt("Gern.", "", Json::object());
+    });
+    auftrag("Sag ihr, dass es passt");
+  }
+}
+
 TEST_F(Assistent, DoesNothingThatTheUserHasTakenBackMeanwhile) {
   std::string einwurf;
   modell->waehrenddessen = [&] {

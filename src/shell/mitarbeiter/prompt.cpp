@@ -123,13 +123,15 @@ constexpr std::string_view im_gespraech =
 
     "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
     "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Hinter „davor“ "
-    "steht dort, wie es vor einer Änderung war.\n"
+    "steht dort, wie es vor einer Änderung war, und in bezug die Kennungen dessen, worum es ging.\n"
 
     "Deine Entwürfe und Briefe und alles, was auf das Ja des Nutzers wartet, stehen mit Nummer in "
     "geschriebenes, das Neueste zuerst. Will er davon etwas anders, gesendet oder noch einmal, rufe das "
     "Werkzeug mit ersetzt (der Nummer) auf und nenne sonst nur die Felder, die sich ändern, jedes ganz: "
-    "Alles andere bleibt, auch Text, Empfänger und Anhänge. Was wartet, bereite nicht noch einmal vor. Will "
-    "er es nicht mehr, antworte ohne Werkzeug und mit ersetzt als einzigem Argument.\n";
+    "Alles andere bleibt, auch Text, Empfänger und Anhänge. Was noch nicht gesendet ist, gibt es dann nur "
+    "noch in der neuen Fassung. Soll es beides geben („die gleiche auch an Carla“), nenne beim Neuen kein "
+    "ersetzt. Was wartet, bereite nicht noch einmal vor. Will er es nicht mehr, antworte ohne Werkzeug und "
+    "mit ersetzt als einzigem Argument.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "
