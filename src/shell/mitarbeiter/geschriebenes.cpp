@@ -212,10 +212,7 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
       }
     Geschriebenes eintrag = aus_aufruf(gang.state, jede);
     eintrag.marke = TRY(im_postausgang(leser.store(), jede));
-    if (!eintrag.marke.empty())
-      eintrag.stand =
-          "noch nicht gesendet: liegt im Postausgang. Mit ersetzt geht es so nicht mehr hinaus; soll es das "
-          "trotzdem, nenne beim Neuen kein ersetzt";
+    if (!eintrag.marke.empty()) eintrag.stand = "noch nicht gesendet: liegt im Postausgang";
     if (!kennung.empty() && (eintrag.karte || jede.werkzeug == "mail.entwurf")) {
       if (const auto entwurf = hiesiger_entwurf(leser, konto, heute)) {
         const std::string fassung = TRY(heutige_fassung(leser.store(), konto, entwurf->id));
