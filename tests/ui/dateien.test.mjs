@@ -69,7 +69,7 @@ test("a link leads into its folder, also where a file is chosen", async () => {
   await ort("Dokumente").click();
 });
 
-test("several files are chosen with the keyboard", async () => {
+test("several files are chosen with the keyboard or with the mouse", async () => {
   for (const name of ["Auswahl 1.txt", "Auswahl 2.txt", "Auswahl 3.txt"])
     writeFileSync(join(HEIM, "Downloads", name), name);
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
@@ -78,6 +78,11 @@ test("several files are chosen with the keyboard", async () => {
   await dialog.getByRole("button", { name: "Downloads" }).click();
   await dialog.getByRole("option", { name: /Auswahl 1/ }).click();
   for (const taste of ["ArrowDown", "ArrowDown", "ArrowUp"]) await brief.keyboard.press(`Shift+${taste}`);
+  await dialog.getByText("2 Dateien gewählt").waitFor();
+  await dialog.getByRole("option", { name: /Auswahl 3/ }).click();
+  await dialog.getByRole("option", { name: /Auswahl 1/ }).click({ modifiers: ["Shift"] });
+  await dialog.getByText("3 Dateien gewählt").waitFor();
+  await dialog.getByRole("option", { name: /Auswahl 3/ }).click({ modifiers: ["Control"] });
   await dialog.getByText("2 Dateien gewählt").waitFor();
   await brief.keyboard.press("Tab");
   await dialog.getByRole("button", { name: "Anhängen" }).click();

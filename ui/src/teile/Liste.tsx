@@ -226,6 +226,12 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     p.onWahl(e, weiter);
   };
 
+  /** As the arrow key with Shift does it, as often as it takes. */
+  const geheBis = (e: T) => {
+    const ziel = eintraege.indexOf(e);
+    for (let i = stelle; i !== ziel;) p.onWahl(eintraege[(i += Math.sign(ziel - i))]!, true);
+  };
+
   const taste = (e: KeyboardEvent) => {
     if (e.target !== e.currentTarget) return;
     const seite = Math.max(1, Math.floor((rollkasten.current?.clientHeight ?? 0) / p.zeilenhoehe) - 1);
@@ -285,6 +291,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
           if (p.onHaken && istHaken(ev)) return zweiteHaelfte() ? undefined : p.onHaken(dieser);
           selbst.current = kennung(dieser);
           if (p.onKlick) p.onKlick(dieser);
+          else if (ev.shiftKey && p.alleGewaehlten && stelle >= 0) geheBis(dieser);
           else p.onWahl(dieser, false);
         }}
         onDoubleClick={(ev) => istHaken(ev) || p.onOeffnen?.(gemeinter(ev, e))}

@@ -63,11 +63,11 @@ export function Dateiwahl({
       return;
     }
     setGewaehlt((alle) => {
-      const stelle = alle.findIndex((a) => a.pfad === e.pfad);
       if (!mehrere || wie === "allein") return [e];
-      if (stelle < 0) return [...alle, e];
-      // Back with the arrow key: what was left is given up.
-      return wie === "weiter" ? alle.slice(0, stelle + 1) : alle.filter((a) => a.pfad !== e.pfad);
+      const andere = alle.filter((a) => a.pfad !== e.pfad);
+      if (andere.length < alle.length && wie === "dazu") return andere;
+      // Back to the one before: what was left is given up.
+      return wie === "weiter" && alle.at(-2)?.pfad === e.pfad ? alle.slice(0, -1) : [...andere, e];
     });
   };
   return (
@@ -87,7 +87,7 @@ export function Dateiwahl({
             <span className="qd-dialog-sonst qd-schwach">
               {dateien.length > 1
                 ? `${mehrzahl(dateien.length, "Datei", "Dateien")} gewählt`
-                : "Mehrere mit Strg und Klick oder Umschalt und Pfeil"}
+                : "Mehrere mit gedrückter Strg- oder Umschalttaste"}
             </span>
           )}
           <Knopf onClick={() => antworte(null)}>Abbrechen</Knopf>

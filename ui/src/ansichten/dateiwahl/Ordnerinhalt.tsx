@@ -22,7 +22,7 @@ import { fuehrtInOrdner, wegZu } from "./ordner";
 import { Vorschau } from "./Vorschau";
 import "./Dateiwahl.css";
 
-/** Instead of what was chosen; with Ctrl and a click; with Shift and an arrow key. */
+/** Instead of what was chosen; with Ctrl and a click; with Shift, by one after the other up to there. */
 export type Wahlart = "allein" | "dazu" | "weiter";
 
 interface OrdnerinhaltEigenschaften {
