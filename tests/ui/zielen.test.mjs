@@ -193,6 +193,33 @@ test("who ticks off one task after the other hits each where it was seen", async
   await bis(async () => (await zeilen.first().locator(".qd-aufgabe-titel").innerText()) !== titel[0]);
 });
 
+test("who ticks off with the keys goes on to the next that they saw, and the list stays there", async () => {
+  const erledigte = async () =>
+    (await p.rufe("aufgaben", { nurOffene: false })).filter((a) => a.erledigt && /^Posten/.test(a.titel));
+  for (let i = 10; i < 40; i++)
+    await p.rufe("aufgabe_merken", { titel: `Posten ${i}`, erledigt: false, formular: `posten ${i}` });
+  const liste = seite.getByRole("listbox", { name: "Aufgaben" });
+  const posten = (i) => liste.getByRole("option", { name: `Posten ${i}` });
+  await bis(async () => {
+    await liste.evaluate((e) => (e.scrollTop = 1e6));
+    return posten(20).count();
+  }, "the list is long");
+  // It is the first one that can be seen.
+  const oben = (await liste.boundingBox()).y;
+  const { y } = await posten(20).boundingBox();
+  await liste.evaluate((e, weit) => (e.scrollTop += weit), y - oben);
+  await posten(20).click();
+  for (const taste of ["Space", "ArrowDown", "Space", "ArrowDown", "Space"])
+    await seite.keyboard.press(taste);
+  await bis(async () => (await erledigte()).length === 3);
+  assert.deepEqual((await erledigte()).map((a) => a.titel).toSorted(), [
+    "Posten 20",
+    "Posten 21",
+    "Posten 22",
+  ]);
+  assert.ok(Math.abs((await posten(22).boundingBox()).y - oben) < 80);
+});
+
 test("an appointment that comes from elsewhere takes no press that was meant for another", async () => {
   await seite
     .getByRole("navigation", { name: "Ansichten" })

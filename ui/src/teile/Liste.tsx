@@ -66,8 +66,14 @@ interface Gezeichnet {
 interface Lage {
   was: string;
   gewaehlt: string | null;
-  anker: { kennung: string; abstand: number } | null;
+  anker: readonly Anker[];
 }
+/** A row, and how far above the first visible line it begins. */
+interface Anker {
+  kennung: string;
+  abstand: number;
+}
+const ANKER = 4;
 const verlassen = new Map<string, Lage>();
 
 /** A list of any length with rows of one height; only the visible ones exist in the page. */
@@ -121,15 +127,20 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
 
   // When rows arrive above the visible ones, what the user reads stays where it is.
   const selbst = useRef<string | null>(null);
-  const anker = useRef<{ kennung: string; abstand: number } | null>(null);
+  const anker = useRef<readonly Anker[]>([]);
+  /** Where to scroll to, so that the row stands where it stood; null when it has gone. */
+  const sollFuer = (a: Anker | undefined) => {
+    const ort = a && virtuell.measurementsCache[eintraege.findIndex((e) => kennung(e) === a.kennung)];
+    return ort ? ort.start + a.abstand : null;
+  };
   useEffect(() => {
     const kasten = rollkasten.current;
-    const a = anker.current;
-    if (kasten && a && kasten.scrollTop > 0) {
-      const neu = eintraege.findIndex((e) => kennung(e) === a.kennung);
-      const soll = (virtuell.measurementsCache[neu]?.start ?? 0) + a.abstand;
-      if (neu >= 0 && Math.abs(soll - kasten.scrollTop) > 1) kasten.scrollTop = soll;
-    }
+    const [erste, ...weitere] = anker.current.map(sollFuer);
+    if (!kasten?.scrollTop || typeof erste !== "number") return;
+    // One that has gone elsewhere takes nobody along.
+    const weit = (soll: number) => Math.abs(soll - kasten.scrollTop);
+    const soll = weitere.reduce<number>((a, b) => (b !== null && weit(b) < weit(a) ? b : a), erste);
+    if (weit(soll) > 1) kasten.scrollTop = soll;
     // Only new entries may move the view.
   }, [eintraege]);
   const zuletztGewaehlt = useRef(gewaehlt);
@@ -138,10 +149,10 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     if (!p.ort) return;
     const [ansicht, was] = p.ort;
     const alt = verlassen.get(ansicht);
-    const i = alt?.was === was ? eintraege.findIndex((e) => kennung(e) === alt.anker?.kennung) : -1;
-    if (alt?.anker && i >= 0) {
+    const soll = alt?.was === was ? sollFuer(alt.anker[0]) : null;
+    if (alt && soll !== null) {
       anker.current = alt.anker;
-      rollkasten.current!.scrollTop = (virtuell.measurementsCache[i]?.start ?? 0) + alt.anker.abstand;
+      rollkasten.current!.scrollTop = soll;
       // It may have been scrolled out of view on purpose.
       selbst.current = alt.gewaehlt;
     }
@@ -151,9 +162,11 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const merkeAnker = () => {
     if (!rollkasten.current) return; // it was scrolled in the moment in which its view was left
     const oben = rollkasten.current.scrollTop;
-    const zeile = virtuell.getVirtualItemForOffset(oben);
-    const e = zeile && eintraege[zeile.index];
-    anker.current = e ? { kennung: kennung(e), abstand: oben - zeile.start } : null;
+    const erste = virtuell.getVirtualItemForOffset(oben)?.index ?? 0;
+    anker.current = eintraege.slice(erste, erste + ANKER).map((e, i) => ({
+      kennung: kennung(e),
+      abstand: oben - (virtuell.measurementsCache[erste + i]?.start ?? 0),
+    }));
   };
   const zeige = (i: number) => {
     virtuell.scrollToIndex(i, { align: "auto" });

@@ -73,9 +73,17 @@ export function Aufgaben() {
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
   const aufgabe = useOffene(gewaehlt);
   const ab = heute(useHeute());
-  // Whoever ticks off one after the other finds the next where they saw it: rows move once the mouse is gone.
+  // Whoever ticks off one after the other finds the next where they saw it: rows move once the mouse is gone, and the
+  // chosen one when another is.
   const [bleibende, setBleibende] = useState<Bleibende>(new Map());
-  const zeilen = useMemo(() => gruppiert(eintraege ?? [], ab, bleibende), [eintraege, ab, bleibende]);
+  const platz = useMemo(
+    (): Bleibende => new Map(aufgabe && [[schluessel(aufgabe), { erledigt: aufgabe.erledigt }]]),
+    [gewaehlt, !aufgabe],
+  );
+  const zeilen = useMemo(
+    () => gruppiert(eintraege ?? [], ab, new Map([...platz, ...bleibende])),
+    [eintraege, ab, platz, bleibende],
+  );
   const mehrOffene = Object.values(stand.je ?? {}).some(
     ({ eintraege: alle }) => alle.length >= HOECHSTENS && !alle.at(-1)!.erledigt,
   );

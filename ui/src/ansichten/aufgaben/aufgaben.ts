@@ -12,7 +12,6 @@ import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
 import { holeNachFehlschlag } from "../../zustand/takte";
 import { schluessel } from "../ablage/aenderungen";
 import { Bestand } from "../ablage/bestand";
-import { sichtbare } from "../ablage/useBestand";
 import type { Fachart } from "../ablage/faecher";
 import { fristAus, heute } from "../../grund/frist";
 import { holeListe } from "../../grund/platz";
@@ -239,17 +238,10 @@ export async function lege(neu: NeueZeile, konto: string, ordner: string): Promi
 /** What is said of each task that was ticked off: it goes when that is no longer so. */
 const gesagt = new Map<string, () => void>();
 
-/** Ticks it off or opens it again; the next task below takes over the choice. */
+/** Ticks it off or opens it again. */
 export async function hakeAb(a: Aufgabe): Promise<void> {
   const erledigt = !a.erledigt;
   gesagt.get(schluessel(a))?.();
-  if (erledigt && aufgaben.wahl.lies() === schluessel(a)) {
-    const reihe = gruppiert(sichtbare(aufgaben) ?? [])
-      .filter((z) => "id" in z && !z.erledigt)
-      .map((z) => schluessel(z as Aufgabe));
-    const hier = reihe.indexOf(schluessel(a));
-    aufgaben.wahl.setze(reihe[hier + 1] ?? reihe[hier - 1] ?? null);
-  }
   const gut = aendere(a, { erledigt });
   if (!erledigt) return void (await gut);
   const nimmWeg = melde(`„${a.titel}“ ist erledigt.`, "gut", {
