@@ -180,6 +180,24 @@ TYPED_TEST(Schreiben, ACardKeepsWhatIsNotNamed) {
   EXPECT_THAT(this->gesendete().at(1), StartsWith("Lieber Bernd,\nPunkt 1 "));
 }
 
+// A number under another heading is another number.
+TYPED_TEST(Schreiben, WhatIsForwardedKeepsItsColumnsAndWhereItsLinksLead) {
+  const std::string bestand =
+      this->mail(bernd, "Bestand",
+                 "<table><tr><th>Teil</th><th>Halle 1</th><th>Halle "
+                 "2</th></tr><tr><td>Winde</td><td></td><td>7</td></tr>"
+                 "</table><p><a href='https://hafen.example/liste'>Alle Teile</a></p>");
+  this->modell->ruft(
+      "mail.entwurf",
+      {{"an", eva}, {"betreff", "WG: Bestand"}, {"text", "Zur Kenntnis."}, {"weiterleitungVon", bestand}});
+  this->auftrag("Leite Eva den Bestand weiter");
+  this->modell->aendert("mail.entwurf", {{"kopie", carla}});
+  this->auftrag("Carla in Kopie");
+  ASSERT_EQ(this->entwuerfe().size(), 1u);
+  EXPECT_EQ(oft(this->entwuerfe()[0], "Winde | | 7"), 1u) << this->entwuerfe()[0];
+  EXPECT_EQ(oft(this->entwuerfe()[0], "Alle Teile <https://hafen.example/liste>"), 1u);
+}
+
 TYPED_TEST(Schreiben, TheUsersOwnWordsInADraftAreKept) {
   this->entwirft();
   this->schreibt_selbst("<p>Liebe Eva, Montag passt. Bring <b>Kuchen</b> mit!</p>");

@@ -170,16 +170,18 @@ Result<void> anhaenge_bedacht(const Ruf& ruf, Leser& leser, const char* wer,
 // user sees all that leaves.
 struct Zitat {
   std::string kopf, text;
+  std::string worte;  // the same as models read it
 
   std::string block() const { return "\n\n" + kopf + "\n\n" + text; }
 };
 Zitat zitat(const Bezug& bezug) {
   const MessageDetailDto& nachricht = bezug.nachricht;
-  std::string text = base::join(bezug.spalten.empty() ? nachricht.body : bezug.spalten, "\n\n");
-  if (bezug.weiterleitung) return {weiterleitungskopf(nachricht), std::move(text)};
+  std::string worte = base::join(bezug.spalten.empty() ? nachricht.body : bezug.spalten, "\n\n"),
+              text = nachricht.html ? tamrek_core::brieftext(*nachricht.html) : worte;
+  if (bezug.weiterleitung) return {weiterleitungskopf(nachricht), std::move(text), std::move(worte)};
   return {"Am " + empfangstext(nachricht) + " schrieb " +
               (base::blank(nachricht.fromLabel) ? nachricht.fromEmail : nachricht.fromLabel) + ":",
-          std::move(text)};
+          std::move(text), std::move(worte)};
 }
 
 // Where the end of a text begins that says the same as another one. Providers and models write lines, quotes
@@ -206,7 +208,8 @@ std::optional<size_t> beginn_des_endes(std::string_view text, std::string_view e
 // is the program's below the line that introduces it, or below another one that does, as windows write it.
 std::string eigener_text(std::string text, const Zitat& unten) {
   while (true) {
-    const auto zitat = beginn_des_endes(text, unten.text);
+    auto zitat = beginn_des_endes(text, unten.text);
+    if (!zitat) zitat = beginn_des_endes(text, unten.worte);
     if (!zitat) return text;
     const std::string_view davor = base::trim_end(std::string_view(text).substr(0, *zitat));
     auto kopf = beginn_des_endes(davor, unten.kopf);
