@@ -51,7 +51,8 @@ function wieEineHand(seite) {
   for (const tat of ["click", "dblclick"]) {
     const tu = ort[tat];
     ort[tat] = async function (...wie) {
-      if (await this.evaluate((e) => e.closest("[role=option], [data-termin]") !== null))
+      const geduld = { timeout: wie[0]?.timeout }; // it may be gone by now
+      if (await this.evaluate((e) => e.closest("[role=option], [data-termin]") !== null, undefined, geduld))
         await new Promise((weiter) => setTimeout(weiter, BEMERKT));
       return tu.apply(this, wie);
     };
