@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <tuple>
 
 #include "core/texte.h"
 #include "core/wiederholung.h"
@@ -46,10 +45,6 @@ int64_t runde(const Wiederholung& regel, int64_t beginn, int64_t tag) {
     return 0;
   };
   return geteilt(zaehlen(tag) - zaehlen(beginn), regel.intervall);
-}
-
-auto wann(auto& termin) {
-  return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
 }
 
 // The date as the series alone would have it.

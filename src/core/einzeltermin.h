@@ -26,6 +26,10 @@ bool ist_eigener(const CalendarEvent& termin);       // the user has invited the
 
 // The day on which it begins, as this computer tells it.
 int64_t erster_tag(const CalendarEvent& termin);
+// When it takes place: of two times one holds as a whole.
+inline auto wann(auto& termin) {
+  return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
+}
 
 // `jetzt` gets what `neu` says about the time and `vorher` didn't. Who only made it longer leaves it where
 // others have put it. Where both have moved it, `neu` holds as a whole: the day of one and the hour of the

@@ -1,7 +1,6 @@
 #include "core/zusammenfuehren.h"
 
 #include <algorithm>
-#include <tuple>
 #include <utility>
 
 #include "base/unicode.h"
@@ -26,10 +25,6 @@ void text_uebernehmen(const T& vorher, const T& neu, T& jetzt) {
 void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::string>& neu,
                  std::vector<std::string>& jetzt) {
   jetzt = zusammengefuehrt(vorher, neu, std::move(jetzt));
-}
-
-auto wann(auto& termin) {
-  return std::tie(termin.beginn_ms, termin.ende_ms, termin.ganztaegig);
 }
 
 // Forms and providers name the weekdays in an order of their own.
