@@ -161,8 +161,10 @@ Result<void> ruhe_beenden(Store& store, std::string_view account) {
 
 Result<void> mark_dead(Store& store, std::string_view client_token, std::string_view text,
                        uint32_t attempts) {
-  return store.db().run("UPDATE outbox SET attempts = ?3, last_error = ?2 WHERE client_token = ?1",
-                        client_token, text, attempts);
+  // What was taken back meanwhile isn't given up: the next run asks what became of it.
+  return store.db().run(
+      "UPDATE outbox SET attempts = ?3, last_error = ?2 WHERE client_token = ?1 AND art <> 'TakeBack'",
+      client_token, text, attempts);
 }
 
 // What follows on a letter, and the draft whose place it takes.
@@ -236,34 +238,53 @@ Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view cli
 
 Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token, bool auch_gesendet) {
   const auto marken = unterwegs().lock_trotzdem();
-  if (marken->contains(client_token)) return false;
   return store.db().transaction([&]() -> Result<bool> {
     const auto stand = TRY(outbox_stand_von(store, client_token));
     if (!stand || stand->erledigt || (stand->new_id && !auch_gesendet)) return false;
     if (stand->verworfen) return true;
+    // The provider may have got something of a letter or a draft, or be busy with it right now. Whoever finds
+    // out what became of it, perhaps another run of the program, sees by this that it was taken back.
+    if (TRY(store.db().changed("UPDATE outbox SET art = 'TakeBack', attempts = 0, last_error = NULL, ab = 0 "
+                               "WHERE client_token = ?1 AND art IN ('Send', 'SaveDraft')",
+                               client_token))) {
+      // Once there was a draft to send it may even have gone: then nothing is as before.
+      if (!stand->new_id) TRY(brief_aufheben(store, client_token));
+      return true;
+    }
+    if (marken->contains(client_token)) return false;
     TRY(umzug_verbergen(store, client_token));
     // That a draft was sent stays known.
     if (const auto entwurf = TRY(store.db().first<Betroffene>(
             "UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND art = 'DropDraft' "
             "RETURNING account, nachricht, herkunft",
-            client_token, store.jetzt()))) {
+            client_token, store.jetzt())))
       TRY(nachlesen_vormerken(store, entwurf->konto, entwurf->id));
-      return true;
-    }
-    // The provider may have got something of a letter or a draft.
-    if (!TRY(store.db().changed("UPDATE outbox SET art = 'TakeBack', attempts = 0, last_error = NULL, ab = 0 "
-                                "WHERE client_token = ?1 AND art IN ('Send', 'SaveDraft')",
-                                client_token)))
+    else
       TRY(outbox_verwerfen(store, client_token));
-    // Once there was a draft to send it may even have gone: then nothing is as before.
-    else if (!stand->new_id)
-      TRY(brief_aufheben(store, client_token));
     return true;
   });
 }
 
-Result<void> doch_gesendet(Store& store, std::string_view client_token) {
-  return store.db().run("UPDATE outbox SET art = 'Send' WHERE client_token = ?1", client_token);
+Result<void> doch_gesendet(Store& store, std::string_view client_token, std::string_view betreff) {
+  if (nur_hier(client_token) ||
+      !TRY(store.db().changed("UPDATE outbox SET art = 'Send' WHERE client_token = ?1 AND art = 'TakeBack'",
+                              client_token)))
+    return {};
+  return store.db().run(
+      "INSERT INTO meta (key, value) VALUES ('doch_gesendet', json_array(?1)) "
+      "ON CONFLICT (key) DO UPDATE SET value = json_insert(value, '$[#]', ?1)",
+      betreff);
+}
+
+Result<std::vector<std::string>> doch_gesendete(Store& store) {
+  auto betreffe = TRY(store.db().all<std::string>(
+      "SELECT value FROM json_each((SELECT value FROM meta WHERE key = 'doch_gesendet'))"));
+  if (!betreffe.empty())
+    TRY(store.db().run(
+        "UPDATE meta SET value = (SELECT json_group_array(j.value) FROM json_each(meta.value) j "
+        "WHERE j.value NOT IN (SELECT value FROM json_each(?1))) WHERE key = 'doch_gesendet'",
+        base::to_json(betreffe)));
+  return betreffe;
 }
 
 Result<void> zurueckgenommen(Store& store, std::string_view client_token, std::string_view account,

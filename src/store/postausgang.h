@@ -132,14 +132,17 @@ Result<OutboxStand> outbox_stand(Store& store,
 Result<std::optional<AuftragStand>> outbox_stand_von(Store& store, std::string_view client_token);
 Result<uint64_t> ungesendet(Store& store, std::string_view account);  // open mail and drafts
 Result<void> outbox_verwerfen(Store& store, std::string_view client_token);
-// And nobody carries it out. `auch_gesendet`: also a letter that may have gone out.
+// And nobody carries it out, or tries it again. False: it is done, or it is an edit that the provider is busy
+// with. `auch_gesendet`: also a letter that may have gone out.
 Result<bool> outbox_verwerfen_falls_offen(Store& store, std::string_view client_token,
                                           bool auch_gesendet = true);
 // What has become of a letter that was discarded: it had gone already, or it is gone now, with the draft that
 // the provider had of it. `fassung`: "" when somebody has written in that draft, which stays then.
-Result<void> doch_gesendet(Store& store, std::string_view client_token);
+Result<void> doch_gesendet(Store& store, std::string_view client_token, std::string_view betreff);
 Result<void> zurueckgenommen(Store& store, std::string_view client_token, std::string_view account,
                              const std::optional<ItemId>& entwurf, std::string_view fassung);
+// The subjects of those that had gone, for the user to hear of. Each is answered once.
+Result<std::vector<std::string>> doch_gesendete(Store& store);
 // It is tried again. `auch_angehalten`: also when it was given up, for whatever reason.
 Result<void> outbox_zuruecksetzen(Store& store, std::string_view client_token, bool auch_angehalten = true);
 Result<void> ruhe_beenden(Store& store, std::string_view account);  // all are, as soon as can be

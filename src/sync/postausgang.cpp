@@ -10,6 +10,7 @@
 #include "base/leistung.h"
 #include "base/zeit.h"
 #include "core/entwurf.h"
+#include "core/mimekopf.h"
 #include "core/texte.h"
 #include "store/einbettung.h"
 #include "store/entwuerfe.h"
@@ -272,7 +273,9 @@ private:
 
   Result<Ausgang> versuchen(Arbeit& arbeit) {
     auto& unvermerkt = engine_.absprache->unvermerkt;
-    if (const auto da = unvermerkt.find(arbeit.marke); da != unvermerkt.end()) return als_ausgang(da->second);
+    const bool ungewollt = arbeit.ist(Auftragsart::TakeBack) && tamrek_store::nur_hier(arbeit.marke);
+    if (const auto da = unvermerkt.find(arbeit.marke); da != unvermerkt.end() && !ungewollt)
+      return als_ausgang(da->second);
     // After a power cut nobody would know of a letter, or as which draft it was sent.
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
@@ -296,10 +299,7 @@ private:
   Result<Ausgang> verworfen(const Arbeit& arbeit, TakeBack& brief, const MutationResult& ergebnis) {
     const bool nichts_da = ergebnis.error && ergebnis.error->kind() == ErrorKind::NotFound;
     if (!ergebnis.ok && !nichts_da) return als_ausgang(ergebnis);
-    if (ergebnis.ok && !ergebnis.new_id) {
-      if (!tamrek_store::nur_hier(arbeit.marke)) TRY(doch_gesendet(store_, arbeit.marke));
-      return Getan();
-    }
+    if (ergebnis.ok && !ergebnis.new_id) return Getan();
     std::string fassung = arbeit.inhalt.fassung;
     if (ergebnis.new_id && fassung.empty()) {
       auto heutige = fassung_von(*ergebnis.new_id, brief.raw_mime);
@@ -386,6 +386,18 @@ private:
     if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
     const auto& dort = std::get<Verbleib>(gesucht);
     return !dort.ort && !dort.mehrdeutig;
+  }
+
+  // Of a letter. There may be a hundred megabytes behind it.
+  static std::string betreff(const Mutation& post) {
+    return std::visit(
+        [](const auto& brief) -> std::string {
+          if constexpr (requires { brief.raw_mime; })
+            return mime_lesbar(mime_wert(brief.raw_mime, "Subject:").value_or(""));
+          else
+            return "";
+        },
+        post);
   }
 
   // As the provider has it now; null when it hasn't.
@@ -483,10 +495,16 @@ private:
     const auto& new_id = getan.new_id;
     engine_.absprache->ausgefuehrt(aenderung);
     TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
+      // The user has thrown the draft away meanwhile: the next run removes it there, too.
+      if (arbeit.ist(Auftragsart::SaveDraft)) {
+        const auto stand = TRY(outbox_stand_von(store_, arbeit.marke));
+        if (stand && stand->verworfen) return {};
+      }
       // Whoever does something with the draft meanwhile finds the mark or the id, never neither of them.
       if (arbeit.ist(Auftragsart::SaveDraft))
         TRY(entwurf_angekommen(store_, engine_.account, arbeit.marke, new_id, getan.fassung));
       TRY(mark_done_mit_kennung(store_, arbeit.marke, now_, new_id));
+      if (!id) TRY(doch_gesendet(store_, arbeit.marke, betreff(aenderung)));
       if (ueberschreibt(aenderung)) TRY(outbox_ueberholte_abschliessen(store_, arbeit.marke, now_));
       if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));
       if (id && (getan.weg || (nimmt_weg(aenderung) && !new_id)))

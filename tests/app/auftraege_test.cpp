@@ -490,11 +490,13 @@ TEST_F(Postausgang, ShowsWhatWaitsAndWhatIsStuck) {
 
   OK(postausgang_erneut(leser, marke));
   EXPECT_FALSE(OK(postausgang(leser))[0].haengt);
+  const std::string gelesen = liste[1].marke;
   {
-    const auto unterwegs = OK(outbox_beginnen(leser.store(), marke));
-    EXPECT_EQ(postausgang_verwerfen(leser, marke).error().text(), "Der Auftrag wird gerade ausgeführt.");
+    const auto brief = OK(outbox_beginnen(leser.store(), marke)),
+               aenderung = OK(outbox_beginnen(leser.store(), gelesen));
+    OK(postausgang_verwerfen(leser, marke));
+    EXPECT_EQ(postausgang_verwerfen(leser, gelesen).error().text(), "Der Auftrag wird gerade ausgeführt.");
   }
-  OK(postausgang_verwerfen(leser, marke));
   EXPECT_EQ(OK(postausgang(leser)).size(), 1u);
 }
 

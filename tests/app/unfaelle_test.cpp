@@ -916,6 +916,50 @@ TYPED_TEST(Unfaelle, ALetterCanBeDiscardedUntilItIsSent) {
   });
 }
 
+// It is taken back at the very moment when the server is asked, and nobody may be there any more to hear the
+// answer. What the server has done then counts, and the user hears of a letter that has gone.
+TYPED_TEST(Unfaelle, ALetterThatIsTakenBackWhileItIsTriedIsSentOrGone) {
+  using L = typename TestFixture::L;
+  const struct {
+    const char* name;
+    server::Fault unfall;
+    bool beendet;
+  } faelle[] = {{"all goes well", {.kind = Kind::delay}, false},
+                {"refused", {.kind = Kind::refuse, .status = 403}, false},
+                {"refused for now", {.kind = Kind::refuse, .status = 503, .retry_after = 0}, false},
+                {"the answer is lost", {.kind = Kind::lose}, false},
+                {"killed before the server has it", {.kind = Kind::hang_up}, true},
+                {"killed when the server has it", {.kind = Kind::lose}, true}};
+  this->bei_jeder_anfrage_eines_briefs([&](const Handgriff<L>& senden, const std::string& name, int i) {
+    for (const auto& fall : faelle) {
+      SCOPED_TRACE(fall.name);
+      const auto l = this->vorbereitet(senden);
+      bool genommen = false;
+      server::Fault unfall = fall.unfall;
+      unfall.skip = i;
+      unfall.before = [&] {
+        Leser leser = l->leser();
+        for (const auto& offener : OK(postausgang(leser)))
+          genommen |= OK(auftrag_verwerfen_falls_offen(leser, offener.marke));
+      };
+      l->anbieter.http.fault(unfall);
+      (void)senden.tun(*l);
+      if (fall.beendet) l->starten();
+      l->abgleichen();
+      l->abgleichen();
+      EXPECT_TRUE(OK(outbox_offen(l->store(), anna)).empty());
+      EXPECT_EQ(OK(ungesendet(l->store(), anna)), 0u);
+      const size_t gesendet = l->site.sent().size();
+      EXPECT_TRUE(genommen || gesendet == 1);
+      EXPECT_EQ(OK(doch_gesendete(l->store())).size(), genommen ? gesendet : 0);
+      EXPECT_EQ(betreffe(*l, "sentitems").size(), gesendet);
+      const auto entwuerfe = betreffe(*l, "drafts");
+      EXPECT_EQ(entwuerfe.size(), name == "send a draft" && !gesendet);
+      EXPECT_EQ(betreffe(*l, FolderRole::drafts), entwuerfe);
+    }
+  });
+}
+
 // On its way a letter is a draft that other devices see.
 TYPED_TEST(Unfaelle, ALetterGoesOutOnceWhereverItsDraftWasMovedMeanwhile) {
   using L = typename TestFixture::L;

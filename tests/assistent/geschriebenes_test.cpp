@@ -281,6 +281,41 @@ TYPED_TEST(Schreiben, WhatWaitsInTheOutboxCanStillBeChangedOrTakenBack) {
   EXPECT_EQ(this->site.sent().size(), 0u);
 }
 
+// The server had it, and only its answer got lost.
+TYPED_TEST(Schreiben, ALetterThatHadGoneBeforeItWasTakenBackCountsAsSent) {
+  this->modell->ruft("mail.senden", {{"an", carla}, {"betreff", "Essen"}, {"text", "Fällt aus."}});
+  this->auftrag("Sag Carla ab");
+  this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = TypeParam::sendet});
+  this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .match = TypeParam::sendet, .times = -1});
+  const auto sagt = [this](const std::string& text) {
+    this->modell->sagt("Gut.");
+    EXPECT_EQ(AssistentBei<TypeParam>::auftrag(text), "") << text;
+    this->modell->verstummt();
+  };
+  sagt("ja");
+  ASSERT_TRUE(bald([&] {
+    const auto offene = OK(tamrek_app::postausgang(this->leser()));
+    return offene.size() == 1 && offene[0].vielleichtGesendet;
+  }));
+  this->modell->liest([](const Json& anfrage) {
+    return Drehbuch::schritt("In Ordnung.", "",
+                             Json::object({{"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
+  });
+  sagt("Doch nicht");
+  EXPECT_THAT(this->letzte(), HasSubstr("vielleicht schon hinausgegangen"));
+  this->anbieter.http.clear_faults();
+  postausgang_im_hintergrund(this->state);
+  EXPECT_TRUE(bald([&] {
+    return this->state.hinweise->text().value_or("").contains("„Essen“ war schon hinausgegangen");
+  }));
+  this->modell->liest([](const Json& anfrage) {
+    EXPECT_EQ(Drehbuch::geschriebenes(anfrage)["stand"], Json("gesendet"));
+    return Drehbuch::schritt("Ja.", "", Json::object());
+  });
+  sagt("Ist es hinausgegangen?");
+  EXPECT_EQ(this->site.sent().size(), 1u);
+}
+
 // The server has invited everybody, and only its answer got lost.
 TYPED_TEST(Schreiben, AnInvitationWithoutAnAnswerIsLookedFor) {
   const auto laedt_ein = [this](const char* titel) {

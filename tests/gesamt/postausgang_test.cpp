@@ -1,4 +1,6 @@
 // Jobs of the outbox that don't just go through, against the simulated Exchange.
+#include <atomic>
+
 #include "base/bytes.h"
 #include "gesamt/gesamt.h"
 #include "store/datenbank.h"
@@ -281,6 +283,34 @@ TEST_F(Postausgang, ADraftOfAnotherMailboxIsGoneOnceItWasSent) {
     EXPECT_EQ(versandt().size(), std::size(faelle));
     rufen("postausgang_verwerfen", {{"marke", rufen("postausgang").at(0)["marke"]}});
   }
+}
+
+// The program is killed before it hears what became of the letter.
+TEST_F(Postausgang, ALetterThatIsTakenBackStaysSoWhenTheProgramIsKilledInThatMoment) {
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  for (const auto& [betreff, kommt_an] : {std::pair{"Noch hier", false}, {"Schon weg", true}}) {
+    SCOPED_TRACE(betreff);
+    std::atomic<bool> genommen = false;
+    ews.fault({.kind = kommt_an ? server::Fault::Kind::lose : server::Fault::Kind::hang_up,
+               .match = "SendItem",
+               .before = [&] {
+                 const Json marke = rufen("postausgang").at(0)["marke"];
+                 genommen = rufen("auftrag_verwerfen", {{"marke", marke}}) == Json(true);
+                 programm->abbrechen();
+               }});
+    sende(betreff);
+    ASSERT_TRUE(bald([&] { return genommen.load(); }));
+    starten(3000);
+    EXPECT_TRUE(bald([&] { return box.count("drafts") == 0 && box.count("sentitems") == kommt_an; }));
+    EXPECT_EQ(rufen("postausgang").size(), 0u);
+    if (kommt_an)
+      EXPECT_TRUE(bald([&] { return rufen("hinweis").text_or().contains("„Schon weg“ war schon hinaus"); }));
+    else
+      EXPECT_EQ(rufen("hinweis"), Json());
+  }
+  EXPECT_THAT(versandt(), testing::ElementsAre("Schon weg"));
 }
 
 // On a train: the letter can't leave, and the user goes back to what he had saved.

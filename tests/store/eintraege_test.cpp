@@ -115,10 +115,11 @@ TEST_F(Eintraege, TheOutboxOffersOpenJobsInTheirOrder) {
     const auto unterwegs = ok(outbox_beginnen(store, "b"));
     EXPECT_TRUE(unterwegs);
     EXPECT_FALSE(ok(outbox_beginnen(store, "b")));  // by one at a time
-    EXPECT_FALSE(ok(outbox_verwerfen_falls_offen(store, "b")));
+    EXPECT_TRUE(ok(outbox_verwerfen_falls_offen(store, "b")));
+    ok(mark_dead(store, "b", "nie", 5));
   }
-  EXPECT_TRUE(ok(outbox_verwerfen_falls_offen(store, "b")));
   EXPECT_TRUE(ok(outbox_stand_von(store, "b"))->verworfen) << "the provider may have got something of it";
+  EXPECT_EQ(reihe(), "b") << "so it is asked";
   ok(zurueckgenommen(store, "b", "konto", std::nullopt, ""));
   EXPECT_EQ(ok(mark_failed(store, "b", "weg")), 0u);
   ok(outbox_verwerfen(store, "z"));

@@ -134,7 +134,15 @@ std::string satz(const std::vector<const tamrek_app::PostausgangDto*>& auftraege
 void postausgang_melden(AppState& state) {
   auto leser = state.zweitleser->lock_trotzdem();  // there may be thousands of jobs, and no change waits here
   const auto offene = postausgang(*leser);
+  const auto doch_gesendete = tamrek_store::doch_gesendete(leser->store());
   leser.loslassen();
+  if (doch_gesendete)
+    for (const std::string& betreff : *doch_gesendete)
+      state.hinweise->setzen(Hinweisquelle::doch_gesendet,
+                             "„" + (betreff.empty() ? "(ohne Betreff)" : betreff) +
+                                 "“ war schon hinausgegangen, bevor es sich zurücknehmen ließ. Es steht bei "
+                                 "den gesendeten Nachrichten.",
+                             betreff);
   if (!offene) return;
   std::vector<const tamrek_app::PostausgangDto*> haengende, wartende;
   for (const auto& jeder : *offene) {

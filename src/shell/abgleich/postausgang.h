@@ -35,7 +35,8 @@ void postausgang_im_hintergrund(AppState& state);
 // Whether jobs are on their way just now.
 bool postausgang_laeuft(AppState& state);
 
-// Says which jobs don't go on by themselves, or wait for the user to make room.
+// Says which jobs don't go on by themselves, or wait for the user to make room, and which letters had gone
+// before they were taken back.
 void postausgang_melden(AppState& state);
 
 // To be called when the user has discarded a job: what was to follow on it comes to nothing, and the message

@@ -13,7 +13,6 @@
 #include "mitarbeiter/ortszeit.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/mail/entwuerfe.h"
-#include "shell/rahmen/hintergrund.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/briefe.h"
 #include "shell/werkzeuge/vorbereiten.h"
@@ -59,31 +58,28 @@ std::string stand_von(const Aktion& aktion) {
   }
 }
 
+Result<std::optional<tamrek_store::AuftragStand>> im_ausgang(tamrek_store::Store& store,
+                                                             const Aktion& aktion) {
+  const std::string marke = aktion.ergebnis["marke"].text_or();
+  if (aktion.werkzeug != "mail.senden" || marke.empty()) return std::nullopt;
+  return TRY(tamrek_store::outbox_stand_von(store, marke));
+}
+
 // The mark of the letter that it has sent while that still lies there, or "".
 Result<std::string> im_postausgang(tamrek_store::Store& store, const Aktion& aktion) {
-  const std::string marke = aktion.ergebnis["marke"].text_or();
-  if (aktion.werkzeug != "mail.senden" || marke.empty()) return "";
-  const auto stand = TRY(tamrek_store::outbox_stand_von(store, marke));
-  return stand && !stand->erledigt && !stand->verworfen ? marke : "";
+  const auto stand = TRY(im_ausgang(store, aktion));
+  return stand && !stand->erledigt && !stand->verworfen ? aktion.ergebnis["marke"].text_or() : "";
+}
+
+// Its letter was taken back, and had gone before.
+Result<bool> doch_gesendet(tamrek_store::Store& store, const Aktion& aktion) {
+  if (aktion.status != Aktionsstand::abgelehnt) return false;
+  const auto stand = TRY(im_ausgang(store, aktion));
+  return stand && stand->erledigt;
 }
 
 std::string name_von(const Json& argumente) {
   return genannt(argumente, "ohne Betreff");
-}
-
-// Takes the letter out of the outbox, and answers what became of it. None: its provider is busy with it now.
-Result<std::optional<std::string_view>> zurueckgenommen(AppState& state, Speicher& speicher,
-                                                        const std::string& marke, int64_t nummer) {
-  auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
-  const auto stand = TRY(tamrek_store::outbox_stand_von(leser.store(), marke));
-  if (!stand || stand->erledigt) return " ist schon hinausgegangen.";
-  if (!TRY(tamrek_app::auftrag_verwerfen_falls_offen(leser.store(), marke, /*auch_gesendet=*/true)))
-    return std::nullopt;
-  TRY(speicher.aktion_ende(nummer, Aktionsstand::abgelehnt, Json()));
-  ++*state.sync_stand;
-  nach_dem_verwerfen(state);
-  return stand->new_id ? " ist aus dem Postausgang genommen, war aber vielleicht schon hinausgegangen."
-                       : " ist aus dem Postausgang genommen und geht so nicht hinaus.";
 }
 
 // The draft that an action has saved, or that it sends.
@@ -198,7 +194,8 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
   const auto ausgenommene = TRY(tamrek_app::Ausgenommene::lesen(leser.store()));
   std::vector<Geschriebenes> alle;
   std::map<std::string, size_t> entwuerfe;  // where the newest version of each stands among them
-  for (const Aktion& jede : TRY(gang.speicher.geschriebenes(gang.gespraech))) {
+  for (Aktion& jede : TRY(gang.speicher.geschriebenes(gang.gespraech))) {
+    if (TRY(doch_gesendet(leser.store(), jede))) jede.status = Aktionsstand::erledigt;
     if (ausgenommene.postfach(jede.argumente["konto"].text_or())) continue;
     const auto [konto, kennung] = entwurf_von(jede);
     // The draft that it would have sent is still there.
@@ -356,18 +353,20 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
 Result<void> aus_dem_postausgang(const Gang& gang, int64_t nummer) {
   const auto brief = std::ranges::find(gang.geschriebenes, nummer, &Geschriebenes::nummer);
   if (brief == gang.geschriebenes.end() || brief->marke.empty()) return {};
-  const auto weg = TRY(zurueckgenommen(gang.state, gang.speicher, brief->marke, nummer));
-  if (!weg)  // it may take a minute, and fail
-    gang.state.pool->post([&state = gang.state, marke = brief->marke, nummer] {
-      auto speicher = Speicher::oeffnen(state.datenverzeichnis);
-      while (speicher && pause(state, std::chrono::milliseconds(500)))
-        if (const auto danach = zurueckgenommen(state, *speicher, marke, nummer); !danach || *danach) return;
-    });
-  return gang.speicher.sagen(
-      gang.id, "assistent",
-      name_von(brief->argumente) +
-          std::string(weg.value_or(" wird gerade gesendet. Gelingt das nicht, geht es nicht mehr hinaus.")),
-      now_ms());
+  auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
+  const bool genommen =
+      TRY(tamrek_app::auftrag_verwerfen_falls_offen(leser.store(), brief->marke, /*auch_gesendet=*/true));
+  const auto stand = TRY(tamrek_store::outbox_stand_von(leser.store(), brief->marke));
+  std::string_view weg = " ist schon hinausgegangen.";
+  if (genommen) {
+    weg = stand && stand->new_id
+              ? " ist aus dem Postausgang genommen, war aber vielleicht schon hinausgegangen."
+              : " ist aus dem Postausgang genommen und geht so nicht hinaus.";
+    TRY(gang.speicher.aktion_ende(nummer, Aktionsstand::abgelehnt, Json::object({{"marke", brief->marke}})));
+    ++*gang.state.sync_stand;
+    nach_dem_verwerfen(gang.state);
+  }
+  return gang.speicher.sagen(gang.id, "assistent", name_von(brief->argumente) + std::string(weg), now_ms());
 }
 
 Json wie_gerufen(const Gang& gang) {

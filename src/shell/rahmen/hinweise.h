@@ -20,6 +20,7 @@ enum class Hinweisquelle {
   entzug,  // of access to a shared mailbox
   waechter,
   postausgang,
+  doch_gesendet,  // a letter that was taken back
   erinnerungen,
   volltext,
   anhaenge,
