@@ -10,6 +10,7 @@
 #include "base/shortened.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/fehler.h"
 
 namespace tamrek_auth {
 namespace {
@@ -118,7 +119,8 @@ Result<Anmeldung> Anmelder::anfragen(const Form& form, int64_t now_ms, const Anm
   auto antwort = client_->send(anfrage);
   if (!antwort) {
     const bool zeit = antwort.error().kind == base::http::Error::Kind::timeout;
-    return std::unexpected(AuthError::netz(zeit ? zeitlimit_text : std::move(antwort.error().text)));
+    return std::unexpected(
+        AuthError::netz(zeit ? zeitlimit_text : tamrek_core::netzursache(antwort.error())));
   }
   const std::string body = base::valid_utf8(std::move(antwort->body));
   if (!antwort->ok()) return std::unexpected(ablehnung(antwort->status, body));

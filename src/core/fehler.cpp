@@ -4,6 +4,7 @@
 
 #include "base/grund.h"
 #include "base/http.h"
+#include "base/leistung.h"
 #include "base/unicode.h"
 
 namespace tamrek_core {
@@ -121,18 +122,25 @@ std::string netzursache(const base::http::Error& fehler) {
              " Sekunden nicht geantwortet.";
     case Kind::too_large:
       return "Die Antwort ist größer als erlaubt.";
-    case Kind::resolve:
-      return "Der Servername ist unbekannt (" + fehler.text + ").";
-    case Kind::connect:
-      return "Es kommt keine Verbindung zustande (" + fehler.text + ").";
-    case Kind::network:
-      return "Die Verbindung ist abgebrochen (" + fehler.text + ").";
-    case Kind::tls:
-      return "Die Verbindung ist nicht vertrauenswürdig (" + fehler.text + ").";
     case Kind::files:
       return "Gerade sind zu viele Dateien und Verbindungen offen.";
     default:
-      return fehler.text;
+      break;
+  }
+  tamrek::leistung::schreiben("netz", 0, fehler.text);
+  switch (fehler.kind) {
+    case Kind::url:
+      return "Die Adresse ist ungültig.";
+    case Kind::redirects:
+      return "Der Server verweist immer weiter an andere Adressen.";
+    case Kind::resolve:
+      return "Der Servername ist unbekannt.";
+    case Kind::connect:
+      return "Es kommt keine Verbindung zustande.";
+    case Kind::tls:
+      return "Die Verbindung ist nicht vertrauenswürdig.";
+    default:
+      return "Die Verbindung ist abgebrochen.";
   }
 }
 

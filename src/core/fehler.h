@@ -91,7 +91,7 @@ private:
 // Whether a body is a web page, which no mailbox service answers with.
 bool ist_webseite(std::string_view text);
 
-// Why a server could not be reached, in German.
+// Why a server could not be reached, in German. What the library says of it, in English, goes to the log.
 std::string netzursache(const base::http::Error& fehler);
 base::Grund netzgrund(const base::http::Error& fehler);
 

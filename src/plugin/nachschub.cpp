@@ -5,6 +5,7 @@
 
 #include "base/systemfehler.h"
 #include "base/unicode.h"
+#include "core/fehler.h"
 #include "plugin/lager.h"
 #include "plugin/ordner.h"
 
@@ -14,6 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 using std::string;
 using std::string_view;
+using tamrek_core::netzursache;
 
 constexpr uint64_t auskunft_hoechstens = 65'536;
 constexpr uint64_t archiv_hoechstens = 2'500'000'000;
@@ -62,7 +64,7 @@ tamrek_app::Result<std::optional<Nachschub>> nachschub_fragen(const base::http::
                                   .max_redirects = 10});
   if (!antwort && antwort.error().kind == base::http::Error::Kind::too_large)
     return scheitern("Die Auskunft unter " + adresse + " ist zu gross.");
-  if (!antwort) return scheitern(adresse + " liess sich nicht abrufen: " + antwort.error().text);
+  if (!antwort) return scheitern(adresse + " liess sich nicht abrufen: " + netzursache(antwort.error()));
   if (!antwort->ok())
     return scheitern(adresse + " antwortete mit " + base::http::status_text(antwort->status) +
                      " — dort steht keine Auskunft.");
@@ -117,8 +119,8 @@ tamrek_app::Result<uint64_t> herunterladen(const base::http::Client& netz, const
   if (!klage.empty()) return scheitern(klage);
   if (stop.stop_requested()) return scheitern(abgebrochen);
   if (!antwort)
-    return scheitern((geholt > 0 ? "Die Verbindung brach ab: " : adresse + " liess sich nicht abrufen: ") +
-                     antwort.error().text);
+    return scheitern(geholt > 0 ? "Die Verbindung brach ab: Es kam nur ein Teil des Pakets."
+                                : adresse + " liess sich nicht abrufen: " + netzursache(antwort.error()));
   if (!antwort->ok())
     return scheitern(adresse + " antwortete mit " + base::http::status_text(antwort->status) +
                      " — dort liegt kein Paket.");

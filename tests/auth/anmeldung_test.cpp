@@ -280,7 +280,7 @@ TEST_F(Anmelden, FailuresNameTheCauseAndNoSecret) {
     EXPECT_THAT(ergebnis.error().text, Not(HasSubstr("geheim")));
   }
   server.fault({.kind = server::Fault::Kind::hang_up});
-  EXPECT_THAT(quelle.token().error().text, testing::StartsWith("Anmeldedienst nicht erreichbar: "));
+  EXPECT_EQ(quelle.token().error().text, "Anmeldedienst nicht erreichbar: Die Verbindung ist abgebrochen.");
   EXPECT_EQ(quelle.token(), "geheim-zugriff-1");  // nothing of this has harmed the sign-in
 }
 

@@ -15,13 +15,13 @@ import {
 
 const offene = () => hinweise.lies().flatMap((h) => (h.zu ? [] : [h.text]));
 const klage = (text: string, grund: Grund): Klage => ({ text, grund });
-const NETZ = klage("Netzwerkfehler: Es kommt keine Verbindung zustande (Failed to connect).", "unverbunden");
+const NETZ = klage("Netzwerkfehler: Es kommt keine Verbindung zustande.", "unverbunden");
 
 it("says once that a mailbox is out of reach, and what else is wrong beside it", () => {
   meldeAbgleich("post", "a@b.example", [NETZ]);
   meldeAbgleich("zubehoer", "a@b.example", [
     NETZ,
-    klage("Notizen: Netzwerkfehler: Die Verbindung ist abgebrochen (Recv failure).", "unerreichbar"),
+    klage("Notizen: Netzwerkfehler: Die Verbindung ist abgebrochen.", "unerreichbar"),
     klage("Kontakte: defekt", "sonst"),
   ]);
   expect(offene()).toEqual([
