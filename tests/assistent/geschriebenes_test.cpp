@@ -180,6 +180,28 @@ TYPED_TEST(Schreiben, ACardKeepsWhatIsNotNamed) {
   EXPECT_THAT(this->gesendete().at(1), StartsWith("Lieber Bernd,\nPunkt 1 "));
 }
 
+TYPED_TEST(Schreiben, TheVersionBeforeCanBeHadBack) {
+  constexpr const char* lang = "Liebe Eva, Montag passt mir gut, weil der Kran erst am Dienstag kommt.";
+  this->entwirft(lang);
+  const auto hin_und_her = [&](const char* werkzeug) {
+    this->modell->aendert(werkzeug, {{"text", "Montag passt."}});
+    this->auftrag("Kürzer");
+    this->modell->liest([&](const Json& anfrage) {
+      const Json eintrag = Drehbuch::geschriebenes(anfrage);
+      EXPECT_EQ(eintrag["davor"]["text"], Json(lang)) << eintrag.write();
+      return Drehbuch::schritt(
+          "", werkzeug, Json::object({{"ersetzt", eintrag["nummer"]}, {"text", eintrag["davor"]["text"]}}));
+    });
+    this->auftrag("Doch lieber die lange Fassung");
+  };
+  hin_und_her("mail.entwurf");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre(lang));
+  this->modell->aendert("mail.senden");
+  this->auftrag("Schick sie ab");
+  hin_und_her("mail.senden");
+  EXPECT_EQ(this->karte()["_vemraWortlaut"], Json(lang));
+}
+
 // A number under another heading is another number.
 TYPED_TEST(Schreiben, WhatIsForwardedKeepsItsColumnsAndWhereItsLinksLead) {
   const std::string bestand =
@@ -444,6 +466,20 @@ TEST_F(Aenderungen, AnAppointmentIsMovedAsItIs) {
   EXPECT_EQ(karte()["teilnehmer"], vorher["teilnehmer"]);
   EXPECT_EQ(*karte()["beginnMs"].int64() - *vorher["beginnMs"].int64(), 26 * 3'600'000);
   EXPECT_EQ(*karte()["endeMs"].int64() - *vorher["endeMs"].int64(), 26 * 3'600'000);
+}
+
+TEST_F(Aenderungen, WhatAYesHasReplacedCanBeHadBack) {
+  const std::string notiz =
+      OK(postfach().notiz_speichern({.titel = "Kran", .text = "Seil bis Mai prüfen"}, now_ms()));
+  modell->ruft("notizen.speichern", {{"kennung", notiz}, {"text", "Seil ist neu"}});
+  auftrag("In die Notiz soll nur, dass das Seil neu ist");
+  EXPECT_EQ(aktionen(), "notizen.speichern freigabe");
+  auftrag("ja");
+  modell->liest([](const Json& anfrage) {
+    EXPECT_THAT(anfrage["verlauf"].write(), HasSubstr("Seil bis Mai prüfen"));
+    return Drehbuch::schritt("Gern.", "", Json::object());
+  });
+  auftrag("Mach das rückgängig");
 }
 
 // An empty field beside another is filled in, and alone it is what the order is about.

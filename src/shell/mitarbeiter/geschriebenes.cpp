@@ -153,6 +153,23 @@ Result<void> mit_gesendeten_dateien(tamrek_app::Leser& leser, const Aktion& akti
   return {};
 }
 
+// What an earlier version says otherwise.
+Json anders_als(const Json& heute, const Json& damals) {
+  Json anderes = Json::object();
+  for (const auto& [name, wert] : damals.members())
+    if (wert != heute[name] && name != "ersetzt") anderes.set(name, wert);
+  return anderes;
+}
+
+// … and the card in whose place this one came.
+Result<Json> auf_der_vorigen_karte(const Gang& gang, int64_t aktion) {
+  const auto karte = TRY(gang.speicher.db().first<std::string>(
+      "SELECT text FROM nachrichten WHERE gespraech=? AND rolle='freigabe' AND json_valid(text) AND "
+      "text->>'$.id'=? ORDER BY id DESC LIMIT 1",
+      gang.gespraech, aktion));
+  return karte ? Json::parse(*karte).value_or(Json())["argumente"][anders_als_zuvor] : Json();
+}
+
 // What models write where they mean nothing.
 bool sagt_nichts(const Json& wert) {
   for (size_t i = 0; wert.is_list() && i < wert.size(); ++i)
@@ -203,11 +220,15 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
     const std::string heute = TRY(heutige_kennung(leser.store(), konto, kennung));
     if (!kennung.empty())
       if (const auto [neueste, neu] = entwuerfe.emplace(konto + " " + heute, alle.size()); !neu) {
-        if (Geschriebenes& sie = alle[neueste->second]; sie.entwurf.is_object())
+        if (Geschriebenes& sie = alle[neueste->second]; sie.entwurf.is_object()) {
           sie.fruehere.push_back(jede.id);
+          if (sie.davor.is_null())
+            sie.davor = anders_als(sie.argumente, aus_aufruf(gang.state, jede).argumente);
+        }
         continue;
       }
     Geschriebenes eintrag = aus_aufruf(gang.state, jede);
+    if (eintrag.karte) eintrag.davor = TRY(auf_der_vorigen_karte(gang, jede.id));
     eintrag.marke = TRY(im_postausgang(leser.store(), jede));
     if (!eintrag.marke.empty()) eintrag.stand = "noch nicht gesendet: liegt im Postausgang";
     if (!kennung.empty() && (eintrag.karte || jede.werkzeug == "mail.entwurf")) {
@@ -254,6 +275,8 @@ Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes) {
                                  {"werkzeug", jedes.werkzeug},
                                  {"argumente", mit_ortszeiten(jedes.argumente)}});
     if (!jedes.namen.is_null()) eintrag.set("namen", jedes.namen);
+    if (jedes.davor.size() > 0 && eintrag.write().size() + jedes.davor.write().size() < bytes / 2)
+      eintrag.set("davor", jedes.davor);
     if (eintrag.write().size() > bytes) {
       Json kurze = eintrag["argumente"];
       kurze.set("text", "(hat hier keinen Platz und bleibt, wie er ist, wenn du ihn nicht nennst)");

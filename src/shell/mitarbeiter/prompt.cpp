@@ -123,7 +123,8 @@ constexpr std::string_view im_gespraech =
 
     "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
     "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Hinter „davor“ "
-    "steht dort, wie es vor einer Änderung war, und in bezug die Kennungen dessen, worum es ging.\n"
+    "steht dort und in geschriebenes, wie es vor einer Änderung war, und in bezug die Kennungen dessen, "
+    "worum es ging.\n"
 
     "Deine Entwürfe und Briefe und alles, was auf das Ja des Nutzers wartet, stehen mit Nummer in "
     "geschriebenes, das Neueste zuerst. Will er davon etwas anders oder Gesendetes noch einmal, rufe das "

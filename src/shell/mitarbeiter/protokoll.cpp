@@ -120,16 +120,6 @@ Json gekuerzt(const Json& angaben, size_t laenge) {
   return kurze;
 }
 
-// The former values of what a call has changed, which the model was allowed to change and so may know.
-Json davor(const Json& benannte) {
-  Json werte = benannte["_vemraBisher"];
-  if (werte.size() == 0) return Json::object();
-  // The days of an appointment that still lasts whole days are no times.
-  if (const Json* tage = benannte.find("ganztaegig"); tage && !werte.find("ganztaegig"))
-    werte.set("ganztaegig", *tage);
-  return mit_ortszeiten(gekuerzt(werte, laengster_titel));
-}
-
 // … as the chat has told it. Mail that was moved has another id since then.
 Result<std::string> titel_damals(const Gang& gang, int64_t aktion) {
   const auto titel = TRY(gang.speicher.db().first<std::string>(
@@ -207,6 +197,15 @@ bool selbes_vorhaben(const Versuch& frueher, const std::string& titel, const Ver
 
 }  // namespace
 
+Json davor(const Json& benannte, size_t zeichen) {
+  Json werte = benannte["_vemraBisher"];
+  if (werte.size() == 0) return Json::object();
+  // The days of an appointment that still lasts whole days are no times.
+  if (const Json* tage = benannte.find("ganztaegig"); tage && !werte.find("ganztaegig"))
+    werte.set("ganztaegig", *tage);
+  return mit_ortszeiten(gekuerzt(werte, zeichen));
+}
+
 Json benannt(Gang& gang, const Werkzeug& werkzeug, Json argumente) {
   // Without the names the ids have to do.
   (void)werkzeuge::benennen({.state = gang.state, .gang = &gang}, werkzeug, argumente, /*frisch=*/false);
@@ -226,7 +225,7 @@ Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& b
                     .argumente = benannte,
                     .kennung = ergebnis["kennung"].text_or(ergebnis["entwurf"].text_or()),
                     .hinweis = ergebnis["eingereiht"] == Json(true) ? "" : ergebnis["hinweis"].text_or(),
-                    .davor = davor(benannte)},
+                    .davor = davor(benannte, laengster_titel)},
                    was);
 }
 Result<void> ungetanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,

@@ -24,6 +24,7 @@ struct Geschriebenes {
   bool offen = false;  // … and he can still say yes
   Json argumente;      // of a call that would write it as it is
   Json namen;          // … and what ids in them stand for
+  Json davor;          // what it said in the version before
   Json weiter;         // what another version takes over from it
   Json entwurf;        // … and whose place that takes: see `ersetzter_entwurf` in briefe.h
   std::string marke;   // of a letter that waits in the outbox
