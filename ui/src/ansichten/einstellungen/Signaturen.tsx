@@ -172,7 +172,7 @@ function Formular({
   const speichere = async () => {
     const [{ baustein }, { allesEingefuegt }] = await Promise.all([
       import("../../teile/schreiben/ausgabe"),
-      import("../../teile/schreiben/einfuegen"),
+      import("../../teile/schreiben/unterwegs"),
     ]);
     await allesEingefuegt();
     try {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { alsDatenadresse, nameVon, type Quelle } from "../../teile/schreiben/bilder";
-import { warteAuf } from "../../teile/schreiben/einfuegen";
+import { warteAuf } from "../../teile/schreiben/unterwegs";
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { briefbildmarken } from "../../grund/briefbilder";

@@ -4,7 +4,7 @@ import { befehle } from "../../befehle";
 import { wirdDiktiert } from "../../teile/diktat/Diktat";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
-import { allesEingefuegt, wirdEingefuegt } from "../../teile/schreiben/einfuegen";
+import { allesEingefuegt, wirdEingefuegt } from "../../teile/schreiben/unterwegs";
 import type { Uebernahmestand } from "./uebernahme";
 import type { Briefstand, Felder } from "./useBriefstand";
 import { gibFrei } from "./dateien";

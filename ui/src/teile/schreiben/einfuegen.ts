@@ -5,9 +5,10 @@ import { Mapping } from "@tiptap/pm/transform";
 import type { Editor, EditorEvents } from "@tiptap/react";
 import { befehle } from "../../befehle";
 import { absatzHtml, textAusHtml } from "../../grund/text";
-import { melde, meldeFehler } from "../Meldungen";
+import { melde } from "../Meldungen";
 import { alsDatenadresse, istBild, nameVon, verkleinert, type Quelle } from "./bilder";
 import { inInsel, merkeInselstelle, teileInsel } from "./insel";
+import { warteAuf } from "./unterwegs";
 import { einzufuegen, kopiertesHtml, zeilenAlsAbsaetze } from "./zwischenablage";
 
 /** Where something will stand that isn't there yet. */
@@ -80,32 +81,6 @@ function stelleInInsel(): Stelle {
   };
 }
 
-const unterwegs = new Set<Promise<boolean>>();
-
-/** Something is on its way into the text. */
-export const wirdEingefuegt = () => unterwegs.size > 0;
-
-/** Whoever takes the text has to wait for what was put into it before. False when some of that doesn't come. */
-export async function allesEingefuegt(): Promise<boolean> {
-  let alles = true;
-  while (unterwegs.size) alles = (await Promise.all(unterwegs)).every(Boolean) && alles;
-  return alles;
-}
-
-/** Whoever saves or sends the text waits for this, too. */
-export function warteAuf(was: Promise<boolean>, stelle?: Stelle): void {
-  const bald = was
-    .catch((e: unknown) => {
-      meldeFehler(e);
-      return false;
-    })
-    .finally(() => {
-      unterwegs.delete(bald);
-      stelle?.lass?.();
-    });
-  unterwegs.add(bald);
-}
-
 async function inhaltVon(bild: Quelle): Promise<string> {
   if (typeof bild !== "string") return alsDatenadresse(bild);
   const { art, daten } = await befehle.anhang_von_platte({ pfad: bild });
@@ -130,7 +105,7 @@ async function setzeBilder(stelle: Stelle, bilder: readonly Quelle[]): Promise<b
 export function fuegeBilderEin(editor: Editor, dateien: readonly File[], ort?: number): void {
   const stelle = stelleImText(editor, ort);
   editor.view.focus();
-  warteAuf(setzeBilder(stelle, dateien), stelle);
+  warteAuf(setzeBilder(stelle, dateien), stelle.lass);
 }
 
 /** A picture whose address the window's engine has taken away: word processors name files of their own. */
@@ -206,7 +181,7 @@ export function fuegeKopiertesEin(
       return false;
     }
     const hier = stelleImText(editor, undefined, onNachtrag);
-    if (html) warteAuf(setzeGanz(hier, html), hier);
+    if (html) warteAuf(setzeGanz(hier, html), hier.lass);
     else {
       hier.text(text);
       hier.lass();
@@ -231,7 +206,7 @@ export function fuegeKopiertesEin(
     else if (!dateien.length && html && !editor.isDestroyed) editor.view.pasteHTML(html); // a picture that is only named
     return nimm(dateien);
   };
-  if (ablage.files.length) warteAuf(nimm([...ablage.files]), stelle);
-  else if (e.isTrusted) warteAuf(frage(), stelle);
+  if (ablage.files.length) warteAuf(nimm([...ablage.files]), stelle.lass);
+  else if (e.isTrusted) warteAuf(frage(), stelle.lass);
   return true;
 }
