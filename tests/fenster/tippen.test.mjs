@@ -385,6 +385,32 @@ test("the mouse selects from one's own words into the middle of a quotation", as
   await bis(async () => /Unten andereseigenes .*Eins$/.test(await worte()));
 });
 
+test("buttons and keys that form a text do so where the cursor is, also in a quotation, or not at all", async () => {
+  await bekomme("Rot markiert", "<p><i>Montag</i>?</p>");
+  const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
+  await brief.getByText("Montag", { exact: true }).dblclick();
+  const knopf = (name) => brief.getByRole("button", { name });
+  await knopf("Schriftfarbe").click();
+  await brief.getByText("Rot", { exact: true }).click();
+  await druecke(brief, "End", "Control+u");
+  await brief.keyboard.type("Gern");
+  // A list would begin in one's own words.
+  const ort = await knopf("Aufzählung").evaluate((e) => {
+    const { x, y, width, height } = e.getBoundingClientRect();
+    return { x: x + width / 2, y: y + height / 2 };
+  });
+  await brief.mouse.click(ort);
+  await brief.keyboard.type(" um 9");
+  await druecke(brief, "Control+Enter");
+  const { mime } = await bis(async () =>
+    (await p.steuere("sent")).find((m) => m.subject === "AW: Rot markiert"),
+  );
+  assert.match(
+    mime.replace(/\r?\n/g, ""),
+    /<br><\/p><p[^>]*>Am [^<]*<\/p><blockquote[^>]*><p>.*color: rgb\(179, 38, 30\)[^<]*Montag<.*underline[^<]*Gern um 9</,
+  );
+});
+
 test("a key too many in an answer takes nothing away from the quotation", async () => {
   await bekomme("Treffen", "<p>Wann?</p><p>Wo?</p>");
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));

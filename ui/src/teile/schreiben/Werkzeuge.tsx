@@ -8,7 +8,8 @@ import { Knopf, Symbolknopf } from "../Knopf";
 import { zeigeMenue } from "../Menue";
 import { istBild } from "./bilder";
 import { fuegeBilderEin } from "./einfuegen";
-import { inInsel, merkeInselstelle } from "./insel";
+import { gehtHier, gestalte, useCursorort, type Gestaltung } from "./gestalten";
+import { inselHier, merkeInselstelle } from "./insel";
 import { verweisHier, zielVon, type Verweis } from "./verweis";
 
 const GROESSEN = [
@@ -28,13 +29,22 @@ const FARBEN = [
   ["#5b43c9", "Violett"],
 ] as const;
 
-/** Marks also work in the islands, where the browser edits. */
 const SCHRIFT = [
   ["bold", "text-b", "Fett (Strg+B)"],
   ["italic", "text-italic", "Kursiv (Strg+I)"],
   ["underline", "text-underline", "Unterstrichen (Strg+U)"],
   ["strike", "text-strikethrough", "Durchgestrichen"],
 ] as const;
+
+const ABSATZ = [
+  ["bulletList", "list-bullets", "Aufzählung"],
+  ["orderedList", "list-numbers", "Nummerierung"],
+  ["blockquote", "quotes", "Zitat"],
+] as const;
+
+const ZEIGBARE = [...SCHRIFT, ...ABSATZ].map(([was]) => was as string).concat("link");
+
+const TASTEN: Partial<Record<string, Gestaltung>> = { b: "bold", i: "italic", u: "underline" };
 
 type Schreiber = (text: string) => void;
 
@@ -83,33 +93,42 @@ export function Werkzeuge({
 }) {
   const bildwahl = useRef<HTMLInputElement>(null);
   const [verweis, setVerweis] = useState<Verweis | null>(null);
-  const an = useEditorState({
+  const ort = useCursorort(editor);
+  const stand = useEditorState({
     editor,
     selector: ({ editor: e }) => ({
-      bold: e.isActive("bold"),
-      italic: e.isActive("italic"),
-      underline: e.isActive("underline"),
-      strike: e.isActive("strike"),
-      punkte: e.isActive("bulletList"),
-      nummern: e.isActive("orderedList"),
-      zitat: e.isActive("blockquote"),
-      verweis: e.isActive("link"),
+      an: ZEIGBARE.filter((was) => e.isActive(was)),
       groesse: (e.getAttributes("textStyle").fontSize as string | null) ?? "",
       farbe: (e.getAttributes("textStyle").color as string | null) ?? "",
     }),
   });
-  const text = () => editor.chain().focus();
+  const hier = ort === "text" ? stand : null;
   const frageVerweis = useCallback(() => setVerweis(verweisHier(editor)), [editor]);
   useEffect(() => {
     const taste = (e: KeyboardEvent) => {
-      if (!(e.ctrlKey || e.metaKey) || e.key.toLowerCase() !== "k") return;
-      if (!editor.view.dom.contains(document.activeElement)) return;
+      if (!(e.ctrlKey || e.metaKey) || !editor.view.dom.contains(document.activeElement)) return;
+      const name = e.key.toLowerCase();
+      // The editor has taken those for its own text.
+      const was = !e.defaultPrevented && !e.shiftKey && !e.altKey && TASTEN[name];
+      if (was) gestalte(editor, was);
+      else if (name !== "k") return;
+      else if (ort !== "quer") frageVerweis();
       e.preventDefault();
-      frageVerweis();
     };
     addEventListener("keydown", taste);
     return () => removeEventListener("keydown", taste);
-  }, [editor, frageVerweis]);
+  }, [editor, ort, frageVerweis]);
+
+  const knopf = ([was, symbol, titel]: readonly [Gestaltung, string, string]) => (
+    <Symbolknopf
+      key={was}
+      symbol={symbol}
+      titel={titel}
+      an={hier?.an.includes(was) ?? false}
+      disabled={!gehtHier(ort, was)}
+      onClick={() => gestalte(editor, was)}
+    />
+  );
 
   return (
     <div
@@ -125,12 +144,9 @@ export function Werkzeuge({
         className="qd-eingabe"
         aria-label="Schriftgröße"
         title="Schriftgröße"
-        value={GROESSEN.some(([g]) => g === an.groesse) ? an.groesse : ""}
-        onChange={(e) => {
-          const groesse = e.target.value;
-          if (groesse) text().setFontSize(groesse).run();
-          else text().unsetFontSize().run();
-        }}
+        value={GROESSEN.find(([g]) => g === hier?.groesse)?.[0] ?? ""}
+        disabled={!gehtHier(ort, "fontSize")}
+        onChange={(e) => gestalte(editor, "fontSize", e.target.value)}
       >
         {GROESSEN.map(([wert, name]) => (
           <option key={wert} value={wert}>
@@ -138,60 +154,45 @@ export function Werkzeuge({
           </option>
         ))}
       </select>
-      {SCHRIFT.map(([marke, symbol, titel]) => (
-        <Symbolknopf
-          key={marke}
-          symbol={symbol}
-          titel={titel}
-          an={an[marke]}
-          onClick={() => {
-            if (inInsel()) document.execCommand(marke === "strike" ? "strikeThrough" : marke);
-            else text().toggleMark(marke).run();
-          }}
-        />
-      ))}
+      {SCHRIFT.map(knopf)}
       <Symbolknopf
         symbol="palette"
         titel="Schriftfarbe"
-        an={an.farbe !== ""}
+        an={Boolean(hier?.farbe)}
+        disabled={!gehtHier(ort, "color")}
         onClick={(e) =>
           zeigeMenue(
             e,
             FARBEN.map(([farbe, name]) => ({
               text: name,
-              an: an.farbe === farbe,
+              an: hier?.farbe === farbe,
               vorne: <span className="qd-farbpunkt" style={{ background: farbe || "#1c1d21" }} />,
-              tu: () => (farbe ? text().setColor(farbe).run() : text().unsetColor().run()),
+              tu: () => gestalte(editor, "color", farbe),
             })),
           )
         }
       />
       <hr />
-      <Symbolknopf
-        symbol="list-bullets"
-        titel="Aufzählung"
-        an={an.punkte}
-        onClick={() => void text().toggleBulletList().run()}
-      />
-      <Symbolknopf
-        symbol="list-numbers"
-        titel="Nummerierung"
-        an={an.nummern}
-        onClick={() => void text().toggleOrderedList().run()}
-      />
-      <Symbolknopf
-        symbol="quotes"
-        titel="Zitat"
-        an={an.zitat}
-        onClick={() => void text().toggleBlockquote().run()}
-      />
+      {ABSATZ.map(knopf)}
       <hr />
-      <Symbolknopf symbol="link" titel="Link (Strg+K)" an={an.verweis} onClick={frageVerweis} />
-      <Symbolknopf symbol="image" titel="Bild einfügen" onClick={() => bildwahl.current?.click()} />
+      <Symbolknopf
+        symbol="link"
+        titel="Link (Strg+K)"
+        an={hier?.an.includes("link") ?? false}
+        disabled={ort === "quer"}
+        onClick={frageVerweis}
+      />
+      <Symbolknopf
+        symbol="image"
+        titel="Bild einfügen"
+        disabled={ort === "quer"}
+        onClick={() => bildwahl.current?.click()}
+      />
       <Symbolknopf
         symbol="text-t-slash"
         titel="Formatierung entfernen"
-        onClick={() => void text().clearNodes().unsetAllMarks().run()}
+        disabled={!gehtHier(ort, "schlicht")}
+        onClick={() => gestalte(editor, "schlicht")}
       />
       <input
         ref={bildwahl}
@@ -205,7 +206,9 @@ export function Werkzeuge({
         }}
       />
       <span className="qd-werkzeuge-rechts">
-        <Diktat merkeStelle={() => (inInsel() ? merkeStelleInInsel : merkeStelle)(editor, onNachtrag)} />
+        <Diktat
+          merkeStelle={() => (inselHier(editor) ? merkeStelleInInsel : merkeStelle)(editor, onNachtrag)}
+        />
         {children}
       </span>
       {verweis && <Verweisdialog verweis={verweis} onSchliessen={() => setVerweis(null)} />}

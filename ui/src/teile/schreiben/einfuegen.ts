@@ -7,7 +7,7 @@ import { befehle } from "../../befehle";
 import { absatzHtml, textAusHtml } from "../../grund/text";
 import { melde } from "../Meldungen";
 import { alsDatenadresse, istBild, nameVon, verkleinert, type Quelle } from "./bilder";
-import { inInsel, merkeInselstelle, teileInsel } from "./insel";
+import { inselHier, merkeInselstelle, teileInsel } from "./insel";
 import { warteAuf } from "./unterwegs";
 import { einzufuegen, kopiertesHtml, zeilenAlsAbsaetze } from "./zwischenablage";
 
@@ -103,8 +103,9 @@ async function setzeBilder(stelle: Stelle, bilder: readonly Quelle[]): Promise<b
 
 /** Puts images at the cursor, or at `ort`. */
 export function fuegeBilderEin(editor: Editor, dateien: readonly File[], ort?: number): void {
-  const stelle = stelleImText(editor, ort);
-  editor.view.focus();
+  const insel = ort === undefined ? inselHier(editor) : null;
+  const stelle = insel ? stelleInInsel() : stelleImText(editor, ort);
+  (insel ?? editor.view).focus();
   warteAuf(setzeBilder(stelle, dateien), stelle.lass);
 }
 
@@ -174,9 +175,9 @@ export function fuegeKopiertesEin(
   // Some file managers offer the paths as text as well. A picture that was copied here is whole.
   if ((text.trim() && !PFADE.test(text)) || /<img[^>]+src="data:/i.test(html)) {
     const hatBilder = html.search(NAMENLOS) >= 0;
-    const dazwischen = inInsel() && hatZeilen(kopiertesHtml(html) || text) && teileInsel();
+    const dazwischen = inselHier(editor) && hatZeilen(kopiertesHtml(html) || text) && teileInsel();
     if (!dazwischen && ((!hatBilder && !OHNE_ZIEL.test(html)) || !e.isTrusted)) return false;
-    if (inInsel()) {
+    if (inselHier(editor)) {
       if (hatBilder) melde(OHNE_BILDER, "fehler");
       return false;
     }
@@ -188,7 +189,7 @@ export function fuegeKopiertesEin(
     }
     return true;
   }
-  const stelle = inInsel() ? stelleInInsel() : stelleImText(editor, undefined, onNachtrag);
+  const stelle = inselHier(editor) ? stelleInInsel() : stelleImText(editor, undefined, onNachtrag);
   const nimm = async (dateien: readonly Quelle[]) => {
     const andere = dateien.filter((d) => !istBild(d));
     if (!nimmDateien && andere.length) stelle.text(andere.map(nameVon).join(", "));

@@ -21,8 +21,14 @@ export function uebernimmInseln(): void {
   for (const u of [...offene]) u();
 }
 
-export function inInsel(): boolean {
-  return Boolean(document.activeElement?.closest(".qd-insel"));
+export const inselUm = (ort: globalThis.Node | null): HTMLElement | null =>
+  (ort instanceof Element ? ort : ort?.parentElement)?.closest<HTMLElement>(".qd-insel") ?? null;
+
+/** What is edited where the cursor is, if that is one. It stays there while a menu has the keyboard. */
+export function inselHier({ view }: Editor): HTMLElement | null {
+  const wahl = getSelection();
+  const insel = wahl?.rangeCount ? inselUm(wahl.getRangeAt(0).commonAncestorContainer) : null;
+  return view.dom.contains(insel) ? (insel!.firstElementChild as HTMLElement) : null;
 }
 
 /** Remembers where the cursor stands in one, and writes or puts something there later. False when that has gone. */
@@ -31,7 +37,7 @@ export function merkeInselstelle(): (was: string | Element) => boolean {
   stelle.collapse(false);
   return (was) => {
     const wahl = getSelection()!;
-    const jetzt = inInsel() && wahl.rangeCount ? wahl.getRangeAt(0) : null;
+    const jetzt = inselUm(wahl.focusNode) ? wahl.getRangeAt(0) : null;
     const hier = jetzt?.endContainer === stelle.endContainer && jetzt.endOffset === stelle.endOffset;
     if (hier && typeof was === "string") {
       wahl.collapseToEnd();

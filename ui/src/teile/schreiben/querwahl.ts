@@ -6,14 +6,11 @@ import { Plugin, Selection, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { Extension } from "@tiptap/react";
 import { textAusHtml } from "../../grund/text";
-import { uebernimmInseln } from "./insel";
+import { inselUm, uebernimmInseln } from "./insel";
 import { teileBei } from "./teilen";
 
-const inselUm = (ort: Node | null) =>
-  (ort instanceof Element ? ort : ort?.parentElement)?.closest<HTMLElement>(".qd-insel") ?? null;
-
 /** Null when there is none of this kind. */
-function querwahl({ dom }: EditorView): Range | null {
+export function querwahl({ dom }: EditorView): Range | null {
   const wahl = getSelection();
   if (!wahl?.rangeCount || wahl.isCollapsed) return null;
   const bereich = wahl.getRangeAt(0);
@@ -75,9 +72,8 @@ function kopiere(bereich: Range, ablage: DataTransfer): void {
   ablage.setData("text/plain", textAusHtml(huelle.innerHTML));
 }
 
-/** Keys with which the editor does something to its own selection. It would read and show that with any other, too. */
-const istBefehl = (e: KeyboardEvent) =>
-  (e.ctrlKey || e.metaKey) && e.key.length === 1 && !/[cvx]/i.test(e.key);
+/** Keys for the whole text. With any other the editor would read and show its own selection. */
+const istBefehl = (e: KeyboardEvent) => (e.ctrlKey || e.metaKey) && /^[ayz]$/i.test(e.key);
 
 function fuehre(view: EditorView): () => void {
   /** The mouse has begun a selection in one's own words. */
@@ -106,7 +102,7 @@ function fuehre(view: EditorView): () => void {
     const anfang = view.domAtPos(view.state.selection.anchor);
     getSelection()!.setBaseAndExtent(anfang.node, anfang.offset, ort.startContainer, ort.startOffset);
   });
-  hoere(window, "selectionchange", (e) => querwahl(view) && e.stopImmediatePropagation());
+  hoere(window, "selectionchange", (e) => querwahl(view) && e.stopPropagation());
 
   hoere<KeyboardEvent>(view.dom, "keydown", (e) => {
     const schreibt = e.key.length === 1 && !e.ctrlKey && !e.metaKey && !e.altKey;

@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/react";
 import { darfHin } from "../../grund/reinigen";
-import { inInsel } from "./insel";
+import { inselHier } from "./insel";
 
 /** Where a typed address leads. Null: no link goes there. */
 export function zielVon(text: string): string | null {
@@ -39,8 +39,7 @@ function imText(editor: Editor): Verweis {
 }
 
 /** The same in a quotation or signature, where the browser edits. */
-function inDerInsel(): Verweis {
-  const feld = document.activeElement as HTMLElement;
+function inDerInsel(feld: HTMLElement): Verweis {
   const wahl = getSelection()!;
   const bereich = wahl.getRangeAt(0).cloneRange();
   const hier = bereich.commonAncestorContainer;
@@ -65,4 +64,7 @@ function inDerInsel(): Verweis {
   };
 }
 
-export const verweisHier = (editor: Editor): Verweis => (inInsel() ? inDerInsel() : imText(editor));
+export function verweisHier(editor: Editor): Verweis {
+  const insel = inselHier(editor);
+  return insel ? inDerInsel(insel) : imText(editor);
+}
