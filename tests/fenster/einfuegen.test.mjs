@@ -79,7 +79,11 @@ test("a copied cell is a word in its sentence, and a copied table grows with Tab
   await tippe("Öse");
   await druecke("Tab");
   await tippe("7");
-  assert.match((await schicke("Zellen")).text, /^Zum Haken: ja\.\nSeil \| 4\nÖse \| 7/);
+  await druecke("Tab");
+  await fuegeEin({ [TEXT]: "12  mm\r\nverzinkt" });
+  const { html, text } = await schicke("Zellen");
+  assert.match(text, /^Zum Haken: ja\.\nSeil \| 4\nÖse \| 7/);
+  assert.match(html, /<td>7<\/td><\/tr><tr><td>12&nbsp; mm<br>verzinkt<\/td><td><br><\/td>/);
 });
 
 test("figures, columns and letters of dark pages arrive as they were read", async () => {

@@ -8,7 +8,7 @@ import { bereinigen } from "../../grund/reinigen";
 import { tabImInhalt, zelleUm } from "./einzug";
 import { amRand, geheAusInsel, geheInInsel, gleicheAn, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
-import { kopiertesHtml } from "./zwischenablage";
+import { kopiertesHtml, zeilenAlsText } from "./zwischenablage";
 
 /** What only stands as it came, like a box with a frame around it, is treated as a table. */
 export type Inselart = "zitat" | "signatur" | "tabelle";
@@ -273,10 +273,12 @@ export const Insel = Node.create({
       });
       inhalt.addEventListener("blur", schliesseSchritt);
       inhalt.addEventListener("paste", (e) => {
-        const html = e.clipboardData?.getData("text/html");
-        if (!html) return;
+        const [html, text] = ["text/html", "text/plain"].map((art) => e.clipboardData!.getData(art));
+        if (!html && !text) return;
         e.preventDefault();
-        document.execCommand("insertHTML", false, kopiertesHtml(html));
+        if (html) document.execCommand("insertHTML", false, kopiertesHtml(html));
+        // The browser's own way would make each line a cell where one stands around it.
+        else document.execCommand("insertText", false, zeilenAlsText(text!));
       });
       inhalt.addEventListener("drop", (e) => e.preventDefault());
       return {

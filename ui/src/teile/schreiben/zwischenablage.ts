@@ -176,6 +176,10 @@ const ohneTabs = (zeile: string, davor = 0): string =>
     .split("\t")
     .reduce((links, rechts) => links + "\u2002".repeat(STOPP - ((davor + links.length) % STOPP)) + rechts);
 
+/** A line whose blanks all show, also where one alone would remain of several. */
+const ausgeschrieben = (zeile: string, davor = 0): string =>
+  ohneTabs(zeile, davor).replace(/^ | (?= )/g, "\u00a0");
+
 function zeichenVor(text: Text, body: HTMLElement): number {
   const suche = document.createTreeWalker(body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   suche.currentNode = text;
@@ -197,7 +201,7 @@ export function brichUm(body: HTMLElement): void {
       text.replaceWith(
         ...text.data.split("\n").flatMap((zeile, i) => {
           const davor = i || !zeile.includes("\t") ? 0 : zeichenVor(text, body);
-          const ganze = ohneTabs(zeile, davor).replace(/^ | (?= )/g, "\u00a0");
+          const ganze = ausgeschrieben(zeile, davor);
           return i ? [document.createElement("br"), ganze] : [ganze];
         }),
       );
@@ -367,6 +371,13 @@ export function zeilenAlsAbsaetze(text: string, ort: ResolvedPos): Slice {
     .map((zeile) => schema.nodes.paragraph!.create(null, zeile ? schema.text(zeile, ort.marks()) : null));
   return Slice.maxOpen(Fragment.from(absaetze));
 }
+
+/** The same where the browser edits. */
+export const zeilenAlsText = (text: string): string =>
+  text
+    .split(/\r\n?|\n/)
+    .map((zeile) => ausgeschrieben(zeile))
+    .join("\n");
 
 /** What is copied, for programs that take only plain text: a paragraph here is what a line is elsewhere. */
 export function alsZeilen({ content }: Slice): string {
