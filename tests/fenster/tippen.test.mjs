@@ -448,10 +448,12 @@ test("keys at the edge of a quotation or a table draw nothing into it, and repla
   await seite.getByText("Entwürfe", { exact: true }).first().click();
   brief = await p.neuesFenster(() => seite.locator(".qd-zeile", { hasText: "Bestellung" }).dblclick());
   await brief.getByText("Kies").click();
-  await druecke(brief, "ArrowDown", "Control+End");
+  await druecke(brief, "ArrowDown", "Control+End", "Backspace");
+  await brief.keyboard.type(" 2 t");
+  await druecke(brief, "Control+End");
   await brief.keyboard.type("Bitte bis Montag");
   const blatt = brief.getByRole("textbox", { name: "Text der Nachricht" });
-  await bis(async () => /^Zement\s+Kies\s+Bitte bis Montag\s*$/.test(await blatt.innerText()));
+  await bis(async () => /^Zement\s+Kies 2 t\s+Bitte bis Montag\s*$/.test(await blatt.innerText()));
   await druecke(seite, "Control+1");
   await seite.getByText("Posteingang", { exact: true }).first().click();
 });

@@ -12,14 +12,17 @@ function betrete({ view }: Editor, stelle: number, ans: "start" | "end"): void {
   const inhalt = (view.nodeDOM(stelle) as HTMLElement).firstElementChild as HTMLElement;
   inhalt.focus();
   const wahl = getSelection()!;
-  wahl.selectAllChildren(inhalt);
+  // Beside a table there is no line.
+  const rand = ans === "end" ? inhalt.lastElementChild : inhalt.firstElementChild;
+  const zellen = rand?.matches("table") ? rand.querySelectorAll("td, th") : [];
+  wahl.selectAllChildren([...zellen].at(ans === "end" ? -1 : 0) ?? inhalt);
   if (ans === "end") wahl.collapseToEnd();
   else wahl.collapseToStart();
 }
 
 /**
- * Backspace behind a quotation or signature, and Delete before one, lead into it. The editor would take all of it away,
- * where somebody only closes a blank line.
+ * Backspace behind a quotation, a signature or a table, and Delete before one, lead into it. The editor would take all
+ * of it away, where somebody only closes a blank line.
  */
 export function geheInInsel(editor: Editor, richtung: Richtung): boolean {
   const { state, view } = editor;
@@ -27,7 +30,7 @@ export function geheInInsel(editor: Editor, richtung: Richtung): boolean {
   const { parent, parentOffset, depth } = $from;
   if (!empty || !depth || parentOffset !== (richtung < 0 ? 0 : parent.content.size)) return false;
   const nachbar = $from.node(-1).maybeChild($from.index(-1) + richtung);
-  if (nachbar?.type.name !== "insel" || nachbar.attrs.art === "tabelle") return false;
+  if (nachbar?.type.name !== "insel") return false;
   const leer = !parent.content.size && $from.after() < state.doc.content.size;
   if (leer) view.dispatch(state.tr.delete($from.before(), $from.after()));
   const stelle = richtung < 0 ? $from.before() - nachbar.nodeSize : leer ? $from.before() : $from.after();
