@@ -79,6 +79,26 @@ test("a drag that is called off leaves nothing behind", async () => {
   }
 });
 
+test("an appointment's card gives way to that of another, and a click on anything else only closes it", async () => {
+  const tag = 86_400_000;
+  const nahe = await p.rufe("termine", { vonMs: Date.now() - 10 * tag, bisMs: Date.now() + 20 * tag });
+  const { konto, endeMs } = nahe.find((t) => t.titel === "Randgespräch");
+  const zeit = { beginnMs: endeMs + 3_600_000, endeMs: endeMs + 5_400_000, ganztaegig: false };
+  await p.rufe("termin_speichern", { titel: "Nachlese", konto, ...zeit });
+  const termin = (titel) => seite.locator("[data-termin]", { hasText: titel });
+  const karte = (titel) => seite.getByRole("dialog", { name: titel });
+  const dort = await termin("Nachlese").stelle();
+  const mail = await seite.getByRole("button", { name: "E-Mail" }).first().stelle();
+  await termin("Randgespräch").click();
+  await karte("Randgespräch").waitFor();
+  await seite.mouse.click(dort);
+  await karte("Nachlese").waitFor();
+  await bis(() => knopf("Bearbeiten").hatFokus());
+  await seite.mouse.click(mail);
+  await karte("Nachlese").waitFor({ state: "detached" });
+  await seite.locator("[aria-current=page]", { hasText: "Kalender" }).waitFor();
+});
+
 test("a tooltip that goes while the mouse button is held on it takes nothing with it", async () => {
   // The page's own mouse raises its window, and nothing lies over it any more.
   const x = async (...worte) => (await promisify(execFile)("xdotool", worte)).stdout;

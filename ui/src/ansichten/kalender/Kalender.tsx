@@ -231,6 +231,7 @@ export function Kalender() {
       )}
       {karte && (
         <Terminkarte
+          key={schluessel(karte.termin)}
           {...karte}
           farbe={farbe(karte.termin.konto)}
           kalender={kalendername(karte.termin.konto)}

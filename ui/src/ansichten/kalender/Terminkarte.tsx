@@ -3,6 +3,7 @@ import { befehle } from "../../befehle";
 import { useFokusrueckgabe } from "../../grund/fokus";
 import { useLaden } from "../../grund/laden";
 import { klassen, mehrzahl } from "../../grund/text";
+import { unter } from "../../grund/zeiger";
 import { tasteAus } from "../../teile/aktionen";
 import { daneben } from "../../teile/Ueberlage";
 import { Fokuskreis } from "../../teile/Fokuskreis";
@@ -10,6 +11,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Verweistext } from "../../teile/Verweistext";
 import type { Termin } from "../../typen";
+import { schluessel } from "../ablage/aenderungen";
 import { TERMINAKTIONEN } from "./aktionen";
 import { bearbeite } from "./editor";
 import { tageVon, zeitraum } from "./tage";
@@ -86,7 +88,15 @@ export function Terminkarte({
         e.preventDefault();
         onSchliessen();
       }}
-      onPointerDown={(e) => daneben(e) && onSchliessen()}
+      onPointerDown={(e) => {
+        if (!daneben(e)) return;
+        e.preventDefault(); // the rest of the press would take the keys from what has the focus then
+        karte.current!.close();
+        onSchliessen();
+        // Whoever reads one after the other needs no click in between. Nothing else is done beside the card.
+        const anderer = e.button === 0 && unter(e)?.closest<HTMLElement>("[data-termin]");
+        if (anderer && anderer.dataset.termin !== schluessel(t)) anderer.click();
+      }}
       onKeyDown={(e) => {
         e.stopPropagation();
         tasteAus(e, aktionen, t);
