@@ -286,7 +286,8 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
   const Marken marken(html);
   std::vector<std::string> inhalte;  // what each place says from now on
   for (const Textstelle& stelle : stellen) inhalte.push_back(alt.substr(stelle.von, stelle.bis - stelle.von));
-  std::multimap<size_t, std::string> dazu;  // new HTML, by its place in the old one
+  std::vector<bool> ohne_abstand(stellen.size());  // the blank in front of it belongs to a change
+  std::multimap<size_t, std::string> dazu;         // new HTML, by its place in the old one
 
   auto aendern = aenderungen(alt, neu);
   // From behind, so that the places in front stay valid.
@@ -326,6 +327,7 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
       const bool hierher =
           getroffen == stellen.end() ? i == 0 || !trifft(stellen[i - 1]) : &*getroffen == &stelle;
       inhalte[i].replace(von, bis - von, hierher ? std::exchange(rest, {}) : "");
+      if (jede->von < stelle.von) ohne_abstand[i] = true;
     }
     if (rest.empty()) continue;
     const auto naechste =
@@ -370,7 +372,7 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
     bis(marken.ort(stelle.quelle));
     const std::string_view quelle = stelle.quelle, ohne = base::trim_start(quelle);
     const std::string_view ende = quelle.substr(base::trim_end(quelle).size());
-    if (!stelle.umbruch) ergebnis += quelle.substr(0, quelle.size() - ohne.size());
+    if (!stelle.umbruch && !ohne_abstand[i]) ergebnis += quelle.substr(0, quelle.size() - ohne.size());
     ergebnis += als_html(inhalte[i]);
     if (!stelle.umbruch) ergebnis += ende;
     bis_hier += quelle.size();

@@ -97,6 +97,8 @@ TEST(HtmlMitText, ChangesTheWordsAndNothingElse) {
       {"<p>A</p><p>&nbsp;</p><p>B</p>", "A\nB", "<p>A</p><p></p><p>B</p>"},
       {"<p>A</p><p>&nbsp;</p><p>B</p><p>C</p>", "A\n\nC", "<p>A</p><p>&nbsp;</p><p></p><p>C</p>"},
       {"A<div><br></div><a href=x>B</a>", "A\n\nX B", "A<div><br></div>X <a href=x>B</a>"},
+      {"<b>Kuchen</b> mit!", "Kuchen!", "<b>Kuchen</b>!"},
+      {"<b>Kuchen</b> mit Eis", "Kuchen ohne Eis", "<b>Kuchen</b> ohne Eis"},
       {"<img src=x>", "Text", "<img src=x>Text"},
       {"Größe", "Grüße", "Grüße"},
   };
