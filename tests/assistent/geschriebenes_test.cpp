@@ -231,9 +231,18 @@ TYPED_TEST(Schreiben, TheUsersOwnWordsInADraftAreKept) {
   const auto kuerzer = [](const Json& bisher) {
     return Json::object({{"text", base::replace_all(bisher["text"].text_or(), "Liebe Eva, ", "")}});
   };
+  // Nothing would bring his own words back.
+  const auto nach_dem_ja = [&](const char* auftrag) {
+    this->auftrag(auftrag);
+    EXPECT_THAT(this->entwuerfe(), ElementsAre(HasSubstr("Liebe Eva")));
+    this->auftrag("ja");
+    return this->entwuerfe();
+  };
   this->modell->aendert("mail.entwurf", kuerzer);
-  this->auftrag("Ohne Anrede");
-  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt. Bring Kuchen mit!"));
+  EXPECT_THAT(nach_dem_ja("Ohne Anrede"), ElementsAre("Montag passt. Bring Kuchen mit!"));
+  this->modell->aendert("mail.entwurf", {{"text", "Montag passt. Bring Kuchen!"}});
+  this->auftrag("Kürzer");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt. Bring Kuchen!"));
 
   // He writes on while the model is thinking.
   this->modell->waehrenddessen = [&] {
@@ -241,8 +250,23 @@ TYPED_TEST(Schreiben, TheUsersOwnWordsInADraftAreKept) {
     this->schreibt_selbst("<p>Liebe Eva, Montag passt. Bring Torte mit!</p>");
   };
   for (int i = 0; i < 2; ++i) this->modell->aendert("mail.entwurf", kuerzer);
-  this->auftrag("Noch kürzer");
-  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt. Bring Torte mit!"));
+  EXPECT_THAT(nach_dem_ja("Noch kürzer"), ElementsAre("Montag passt. Bring Torte mit!"));
+}
+
+TYPED_TEST(Schreiben, OneChangedWordLeavesTheRestOfADraftAsItIs) {
+  constexpr const char* bestand =
+      "<table border=\"1\"><tr><td>Winde</td><td></td><td>7</td></tr></table><p>siehe <a "
+      "href=\"https://hafen.example/plan\">Plan</a></p>";
+  this->entwirft();
+  this->schreibt_selbst("<p>Hallo Eva,</p>" + std::string(bestand));
+  this->abgleichen();
+  this->modell->aendert("mail.entwurf", [](const Json& bisher) {
+    return Json::object({{"text", base::replace_all(bisher["text"].text_or(), "Hallo", "Liebe")}});
+  });
+  this->auftrag("Liebe statt Hallo");
+  this->auftrag("ja");
+  EXPECT_EQ(this->box.content(this->box.items("drafts")[0])->html,
+            "<p>Liebe Eva,</p>" + std::string(bestand));
 }
 
 TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {

@@ -9,6 +9,7 @@
 #include "app/leser/aenderungen.h"
 #include "app/leser/mail.h"
 #include "base/unicode.h"
+#include "core/texte.h"
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/ortszeit.h"
 #include "shell/abgleich/postausgang.h"
@@ -116,6 +117,12 @@ Geschriebenes aus_aufruf(const AppState& state, const Aktion& aktion) {
   return eintrag;
 }
 
+// Whether the assistant's own words stand in the draft. Where a call has named none, they may be anybody's.
+bool schrieb_er_selbst(const Aktion& aktion, const Json& geschrieben, const Geschriebenes& entwurf) {
+  return !aktion.argumente.find(wortlaut) &&
+         werkzeuge::gleiche_worte(geschrieben["text"].text_or(), entwurf.argumente["text"].text_or());
+}
+
 // … and as the mailbox has the draft of it today, where another version takes from it what it doesn't name.
 void mit_entwurf(const AppState& state, const Aktion& aktion, const tamrek_app::MessageDetailDto& entwurf,
                  Geschriebenes& eintrag) {
@@ -131,8 +138,11 @@ void mit_entwurf(const AppState& state, const Aktion& aktion, const tamrek_app::
       if (const Json* wert = eintrag.argumente.find(feld)) bleibt.set(feld, *wert);
     const Json heute = werkzeuge::als_aufruf(entwurf, eintrag.entwurf["konto"].text_or());
     for (const auto& [name, wert] : heute.members()) eintrag.argumente.set(name, wert);
-    const std::string text = base::join(entwurf.body, "\n\n");
-    eintrag.argumente.set("text", werkzeuge::eigener_text(state, eintrag.argumente, text));
+    const Json geschrieben = eintrag.argumente;
+    const std::string ganzer =
+        entwurf.html ? tamrek_core::text_mit_verweisen(*entwurf.html) : base::join(entwurf.body, "\n\n");
+    eintrag.argumente.set("text", werkzeuge::eigener_text(state, eintrag.argumente, ganzer));
+    eintrag.entwurf.set("vonHand", !schrieb_er_selbst(aktion, geschrieben, eintrag));
     eintrag.namen.set("anhaenge", namen_der(base::as_json(entwurf.anhaenge))).set("kennung", entwurf.id);
     eintrag.stand = "Entwurf";
   }
@@ -222,8 +232,9 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
       if (const auto [neueste, neu] = entwuerfe.emplace(konto + " " + heute, alle.size()); !neu) {
         if (Geschriebenes& sie = alle[neueste->second]; sie.entwurf.is_object()) {
           sie.fruehere.push_back(jede.id);
-          if (sie.davor.is_null())
-            sie.davor = anders_als(sie.argumente, aus_aufruf(gang.state, jede).argumente);
+          const Json damals = aus_aufruf(gang.state, jede).argumente;
+          if (sie.davor.is_null()) sie.davor = anders_als(sie.argumente, damals);
+          if (schrieb_er_selbst(jede, damals, sie)) sie.entwurf.set("vonHand", false);
         }
         continue;
       }

@@ -21,6 +21,7 @@
 #include "base/zeit.h"
 #include "core/html_stuecke.h"
 #include "core/modell.h"
+#include "core/textabgleich.h"
 #include "core/texte.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/mail/entwuerfe.h"
@@ -170,22 +171,26 @@ Result<void> anhaenge_bedacht(const Ruf& ruf, Leser& leser, const char* wer,
 // user sees all that leaves.
 struct Zitat {
   std::string kopf, text;
-  std::string worte;  // the same as models read it
+  std::vector<std::string> worte;  // the same as it may come back: as models read it, or a window quotes it
 
   std::string block() const { return "\n\n" + kopf + "\n\n" + text; }
 };
 Zitat zitat(const Bezug& bezug) {
   const MessageDetailDto& nachricht = bezug.nachricht;
-  std::string worte = base::join(bezug.spalten.empty() ? nachricht.body : bezug.spalten, "\n\n"),
-              text = nachricht.html ? tamrek_core::brieftext(*nachricht.html) : worte;
+  std::vector<std::string> worte = {
+      base::join(bezug.spalten.empty() ? nachricht.body : bezug.spalten, "\n\n")};
+  std::string text = worte[0];
+  if (nachricht.html) {
+    text = tamrek_core::brieftext(*nachricht.html);
+    worte.push_back(tamrek_core::text_mit_verweisen(*nachricht.html));
+  }
   if (bezug.weiterleitung) return {weiterleitungskopf(nachricht), std::move(text), std::move(worte)};
   return {"Am " + empfangstext(nachricht) + " schrieb " +
               (base::blank(nachricht.fromLabel) ? nachricht.fromEmail : nachricht.fromLabel) + ":",
           std::move(text), std::move(worte)};
 }
 
-// Where the end of a text begins that says the same as another one. Providers and models write lines, quotes
-// and bullets in other ways, so only letters and digits count.
+// Where the end of a text begins that says the same as another one, by `gleiche_worte`.
 std::optional<size_t> beginn_des_endes(std::string_view text, std::string_view ende) {
   const auto zeichen = [](std::string_view wo) {
     std::vector<std::pair<char32_t, size_t>> alle;  // and where it stands
@@ -209,7 +214,8 @@ std::optional<size_t> beginn_des_endes(std::string_view text, std::string_view e
 std::string eigener_text(std::string text, const Zitat& unten) {
   while (true) {
     auto zitat = beginn_des_endes(text, unten.text);
-    if (!zitat) zitat = beginn_des_endes(text, unten.worte);
+    for (const std::string& worte : unten.worte)
+      if (!zitat) zitat = beginn_des_endes(text, worte);
     if (!zitat) return text;
     const std::string_view davor = base::trim_end(std::string_view(text).substr(0, *zitat));
     auto kopf = beginn_des_endes(davor, unten.kopf);
@@ -304,6 +310,17 @@ Json anschrift(const MessageDetailDto& entwurf) {
                        {"betreff", entwurf.subject}});
 }
 
+// What the call puts something else in the place of.
+Json bisheriges(const MessageDetailDto& entwurf, const Json& argumente) {
+  Json bisher = Json::object(), alles = anschrift(entwurf);
+  alles.set("text", wortlaut(entwurf));
+  for (const auto& [feld, wert] : alles.members())
+    if (const Json* neu = argumente.find(feld);
+        neu && neu->size() + neu->text_or().size() > 0 && *neu != wert)
+      bisher.set(feld, wert);
+  return bisher;
+}
+
 // Changes with all that the user answers for. How it looks is none of that: providers write a draft's HTML
 // anew.
 std::string abdruck_davon(const MessageDetailDto& entwurf) {
@@ -327,6 +344,16 @@ void ergaenzen(const Json& seine, Json& argumente) {
     if (wert != Json::list()) argumente.set(feld, wert);
   }
   argumente.set(ergaenzt, std::move(ergaenzte));
+}
+
+// The draft with other words. Tables, links and pictures that nobody has touched stay. Not where it holds
+// what can't be seen: the user answers for all that leaves.
+std::optional<std::string> mit_worten(const MessageDetailDto& entwurf, const std::string& text) {
+  if (!entwurf.html) return std::nullopt;
+  const std::string html = html_davon(entwurf),
+                    zu_sehen = base::replace_all(tamrek_core::ganzer_text(html), "[Bild]", "");
+  if (!gleiche_worte(zu_sehen, tamrek_core::text_mit_verweisen(html))) return std::nullopt;
+  return tamrek_core::html_mit_text(html, text);
 }
 
 // Whether it says more than its words.
@@ -371,6 +398,7 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
     TRY(noch_wie_gelesen(store, {konto, id, fassung->text_or()}, ganzer.id));
     argumente.set(std::string(ersetzter_entwurf), Json::object({{"konto", konto}, {"kennung", id}}));
   }
+  if (ersetzt.is_object()) argumente.set("_vemraBisher", bisheriges(ganzer, argumente));
   ergaenzen(als_aufruf(ganzer, konto), argumente);
   argumente.set(merkmal_entwurf, Json::object({{"betreff", ganzer.subject},
                                                {"konto", konto},
@@ -381,8 +409,10 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
   } else {  // the draft is gone afterwards, with what the user may have meant to send
+    if (ersetzt["vonHand"] == Json(true)) argumente.set(text_geht, true);
     Json bleibt = argumente[merkmal_bleibt];
-    if (ist_gestaltet(ganzer)) bleibt.push_back("Formatierung und Bilder des Entwurfs");
+    if (ist_gestaltet(ganzer) && !(ersetzt.is_object() && mit_worten(ganzer, "")))
+      bleibt.push_back("Formatierung und Bilder des Entwurfs");
     if (ersetzt.is_null()) bleibt.push_back("Wortlaut des Entwurfs");  // else it was to be another one
     if (!bleibt.is_null()) argumente.set(merkmal_bleibt, std::move(bleibt));
   }
@@ -446,16 +476,20 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
 Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const Argumente& argumente,
                                  tamrek_app::NeueSendung& brief) {
   const Json& gesehen = argumente[merkmal_entwurf];
-  const bool woertlich = argumente[merkmal_wortlaut].text() != nullptr;
+  const bool woertlich = argumente[merkmal_wortlaut].text() != nullptr,
+             geht_weiter = woertlich || argumente[ersetzter_entwurf].is_object();
   tamrek_app::Vorgaenger entwurf{gesehen["konto"].text_or(), gesehen["kennung"].text_or(),
                                  gesehen["fassung"].text_or()};
-  const MessageDetailDto ganzer = TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id, woertlich));
-  if (woertlich) {
+  const MessageDetailDto ganzer = TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id, geht_weiter));
+  if (geht_weiter) {
     if (abdruck_davon(ganzer) != gesehen["abdruck"].text_or())
       return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
     entwurf.id = ganzer.id;
     entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
-    brief.html = html_davon(ganzer);
+    if (woertlich)
+      brief.html = html_davon(ganzer);
+    else if (auto neuer = mit_worten(ganzer, argumente["text"].text_or()))
+      brief.html = std::move(*neuer);
   }
   brief.ersetzt = std::move(entwurf);
   return {};
@@ -510,6 +544,10 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
 std::string eigener_text(const AppState& state, const Json& argumente, std::string text) {
   const auto gefunden = bezug(state, Argumente(argumente));  // whoever has thrown it away sees all
   return gefunden && *gefunden ? eigener_text(std::move(text), zitat(**gefunden)) : text;
+}
+
+bool gleiche_worte(std::string_view a, std::string_view b) {
+  return beginn_des_endes(a, b) && beginn_des_endes(b, a);
 }
 
 Json als_aufruf(const MessageDetailDto& entwurf, const std::string& konto) {
