@@ -19,6 +19,7 @@ import { Anlagen } from "./Anlagen";
 import { bezug } from "./bezug";
 import { Briefkopf } from "./Briefkopf";
 import { gibFrei, useAnnahme } from "./dateien";
+import { eigenesEnde } from "./eigentext";
 import { Schreibhilfe, Schreibvorschlag, useSchreibfrage } from "./Schreibhilfe";
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
@@ -232,7 +233,8 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
           onDateien={annahme.haenge}
           onEditor={(e) => {
             brief.nimmEditor(e);
-            if (e && entwurf.an) schreibeAb(e, "start");
+            e?.commands.setTextSelection(eigenesEnde(e));
+            if (e && entwurf.an) schreibeAb(e);
           }}
           werkzeuge={
             <>

@@ -112,7 +112,7 @@ export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaf
           onKeyDown={(e) => {
             if (e.key !== "Enter" || e.ctrlKey || e.metaKey) return;
             e.preventDefault();
-            if (editor.current) schreibeAb(editor.current, "start");
+            if (editor.current) schreibeAb(editor.current);
           }}
         />
       </div>

@@ -4,7 +4,7 @@ import StarterKit from "@tiptap/starter-kit";
 import { expect, test } from "vitest";
 import { Insel } from "../../teile/schreiben/insel";
 import { probeeditor } from "../../teile/schreiben/probeeditor";
-import { behaeltAlles, eigentext, ersetze, mitFortsetzung, mitRand } from "./eigentext";
+import { behaeltAlles, eigenesEnde, eigentext, ersetze, mitFortsetzung, mitRand } from "./eigentext";
 
 const LINK = '<a target="_blank" rel="noopener noreferrer nofollow" href="https://a.example">';
 
@@ -86,3 +86,13 @@ test.each([
 ])("what was written on stays behind a new version: %j", (alt, jetzt, neu) =>
   expect(mitFortsetzung(alt, alt.replace("Standart", "Standard"), jetzt)).toBe(neu),
 );
+
+test.each([
+  ["one's own words", "<p>Hallo,</p><p></p><p>am Montag</p><p></p>", "Hallo,am Montag"],
+  ["nothing yet", "<p></p><p></p>", ""],
+])("a letter goes on behind %s, above signature and quotation", (_, text, davor) => {
+  const fremdes =
+    "<div data-qd-zitat='signatur'>Anna</div><p>Am 5. Mai schrieb Eva:</p><blockquote data-qd-zitat>Wann?</blockquote>";
+  const editor = probeeditor({ extensions: [StarterKit, Insel], content: text + fremdes });
+  expect(editor.state.doc.textBetween(0, eigenesEnde(editor))).toBe(davor);
+});

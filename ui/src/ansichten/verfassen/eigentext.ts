@@ -58,6 +58,17 @@ export function eigentext(editor: Editor): Stelle {
   return { von, bis, text: textVon(doc, von, bis) };
 }
 
+/** Behind the last words that the user has written, above signature and quotation: there they go on. */
+export function eigenesEnde(editor: Editor): number {
+  const { von, bis } = eigentext(editor);
+  const { doc } = editor.state;
+  let ende = Selection.atStart(doc).from;
+  doc.nodesBetween(von, bis, (n, stelle) => {
+    if (n.isTextblock && n.content.size) ende = stelle + 1 + n.content.size;
+  });
+  return ende;
+}
+
 /** A new version of a text, parted where the old one is; null when it doesn't keep what stands between. */
 function geteilt(neu: string, marken: readonly string[]): string[] | null {
   if (!marken.length) return [neu];

@@ -1,7 +1,7 @@
 import Image from "@tiptap/extension-image";
 import { BackgroundColor, Color, FontFamily, FontSize, TextStyle } from "@tiptap/extension-text-style";
 import { AllSelection, Selection } from "@tiptap/pm/state";
-import { EditorContent, useEditor, type Editor } from "@tiptap/react";
+import { EditorContent, useEditor, type Editor, type FocusPosition } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
 import { GEMACH } from "../../grund/briefbilder";
@@ -53,8 +53,8 @@ const ERWEITERUNGEN = [
   Querwahl,
 ];
 
-/** Puts the cursor into the text, ready for the very next key. */
-export function schreibeAb(editor: Editor, ort: "start" | "end"): void {
+/** Puts the cursor into the text, where it was or at `ort`, ready for the very next key. */
+export function schreibeAb(editor: Editor, ort: FocusPosition = null): void {
   editor.commands.focus(ort);
   // The command itself waits for the next frame, and a fast typist's first letter would go elsewhere.
   editor.view.focus();
