@@ -91,6 +91,8 @@ it.each([
   ["an office program's red", '<p><font color="#c9211e">a</font></p>', "color: rgb(201, 33, 30)"],
   ["a red paragraph", '<p style="color: red">a <b>b</b></p>', "color: red"],
   ["a black one", '<p style="color: black">a</p>', null],
+  ["a pale one", '<p style="color: #b5cea8">a</p>', "color: rgb(181, 206, 168)"],
+  ["… of a dark page", '<div style="background-color: #1e1e1e"><p style="color: #b5cea8">a</p></div>', null],
   ["raised", '<p>10<span style="vertical-align: 6pt">6</span></p>', "vertical-align: super"],
   ["struck out", '<ul><li style="text-decoration: line-through red">a</li></ul>', "line-through"],
 ])("letters stay %s", (_, html, stil) => {

@@ -13,17 +13,22 @@ const SCHRIFT =
   /caret-color: [^;]*; color: ([^;]*);( font-family: (?:&\w+;|[^;&])*;)?( font-size: [^;]*;)?| [a-z-]+: var\([^)]*\);/g;
 
 /** Light letters are readable on a dark ground only, and a letter has none. */
-function istHell(farbe: string): boolean {
+function istHell(farbe: string, ab = 0.6): boolean {
   if (farbe === "white") return true;
   const anteile = (/^rgba?\(([^)]*)\)/.exec(farbe)?.[1] ?? "").match(/[\d.]+/g)?.map(Number);
   if (!anteile) return false;
   const [rot, gruen, blau] = anteile.map((a) => (a / 255) ** 2.2) as [number, number, number];
-  return 0.21 * rot + 0.72 * gruen + 0.07 * blau > 0.6;
+  return 0.21 * rot + 0.72 * gruen + 0.07 * blau > ab;
 }
 
 function dunkleAb(body: HTMLElement): void {
-  for (const e of body.querySelectorAll<HTMLElement>(`[style]:not(${GANZES})`)) {
-    if (istHell(e.style.color)) e.style.color = "";
+  const alle = [...body.querySelectorAll<HTMLElement>(`[style]:not(${GANZES})`)];
+  // The colours of a dark page are paler than any that somebody chooses for white paper.
+  const vonDunkler = alle.some(
+    ({ style: { backgroundColor: grund } }) => /^rgb\(/.test(grund) && !istHell(grund, 0.1),
+  );
+  for (const e of alle) {
+    if (istHell(e.style.color, vonDunkler ? 0.45 : undefined)) e.style.color = "";
     // The paper of the page that it was copied from. Other grounds highlight something.
     if (e.style.backgroundColor && istGrau(e.style.backgroundColor)) e.style.backgroundColor = "";
   }
