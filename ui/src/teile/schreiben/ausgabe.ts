@@ -1,9 +1,6 @@
 import type { Editor } from "@tiptap/react";
-import { fertig } from "./fertig";
+import { fertig, GRUND } from "./fertig";
 import { uebernimmInseln } from "./insel";
-
-// Programs that read mail have a font of their own; without this the text arrives in Times.
-const GRUND = "font-family: Calibri, Arial, sans-serif; font-size: 11pt";
 
 /** The text as it is while it is written, with everything the editor needs to go on. */
 export function zwischenstand(editor: Editor): string {

@@ -1,6 +1,8 @@
 import { bereinigen } from "../../grund/reinigen";
 
-// Programs that read mail have margins of their own; without these there is a blank line after every paragraph.
+// Programs that read mail have a font of their own; without this the text arrives in Times.
+export const GRUND = "font-family: Calibri, Arial, sans-serif; font-size: 11pt";
+// They have margins of their own, too; without these there is a blank line after every paragraph.
 const ABSATZ = "margin: 0";
 // A photograph would be wider than the letter, and its lines as wide as that. With a given height it would be squeezed.
 const BILD = "max-width: 100%";
@@ -38,6 +40,8 @@ export function fertig(html: string): Document {
     e.setAttribute("style", [wie, e.getAttribute("style")].filter(Boolean).join("; "));
   for (const bild of eigene("img:not([height])"))
     if (!(bild as HTMLElement).style.height) gestalte(bild, BILD);
+  // Tables take over no font from the text around them, as mail is read.
+  for (const tabelle of eigene("table:not([style*=font-size])")) gestalte(tabelle, GRUND);
   for (const p of eigene("p")) {
     gestalte(p, ABSATZ);
     if (!p.hasChildNodes()) p.append(dok.createElement("br"));
