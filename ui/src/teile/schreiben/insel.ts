@@ -237,14 +237,17 @@ export const Insel = Node.create({
         zeigtSchon = false;
         bekannt = html;
       };
+      /** Whoever writes something else in place of all of it needs the empty one. */
+      const beendeSchritt = () => {
+        if (!istLeer()) schliesseSchritt();
+      };
       const beginnt = schrittfolge();
       /** Where the last change has left the cursor. */
       let zuletzt: { ort: globalThis.Node | null; stelle: number } | undefined;
       inhalt.addEventListener("beforeinput", (e) => {
         const { focusNode, focusOffset, isCollapsed } = getSelection()!;
         const hier = isCollapsed && focusNode === zuletzt?.ort && focusOffset === zuletzt.stelle;
-        // Whoever writes something else in place of all of it needs the empty one.
-        if ((beginnt(e) || !hier) && !istLeer()) schliesseSchritt();
+        if (beginnt(e) || !hier) beendeSchritt();
       });
       const gehe = (wohin: "undo" | "redo") => () => {
         schliesseSchritt();
@@ -276,9 +279,11 @@ export const Insel = Node.create({
         const [html, text] = ["text/html", "text/plain"].map((art) => e.clipboardData!.getData(art));
         if (!html && !text) return;
         e.preventDefault();
+        beendeSchritt();
         if (html) document.execCommand("insertHTML", false, kopiertesHtml(html));
         // The browser's own way would make each line a cell where one stands around it.
         else document.execCommand("insertText", false, zeilenAlsText(text!));
+        beendeSchritt();
       });
       inhalt.addEventListener("drop", (e) => e.preventDefault());
       return {
