@@ -204,20 +204,22 @@ TYPED_TEST(Schreiben, TheVersionBeforeCanBeHadBack) {
 
 // A number under another heading is another number.
 TYPED_TEST(Schreiben, WhatIsForwardedKeepsItsColumnsAndWhereItsLinksLead) {
-  const std::string bestand =
-      this->mail(bernd, "Bestand",
-                 "<table><tr><th>Teil</th><th>Halle 1</th><th>Halle "
-                 "2</th></tr><tr><td>Winde</td><td></td><td>7</td></tr>"
-                 "</table><p><a href='https://hafen.example/liste'>Alle Teile</a></p>");
+  const std::string bestand = this->mail(
+      bernd, "Bestand",
+      "<table><tr><th>Teil</th><th>Halle 1</th><th>Halle "
+      "2</th></tr><tr><td>Winde</td><td></td><td>7</td></tr>"
+      "</table><p><a href='https://hafen.example/liste'>Alle Teile</a> <img src=\"cid:foto\"></p>");
   this->modell->ruft(
       "mail.entwurf",
       {{"an", eva}, {"betreff", "WG: Bestand"}, {"text", "Zur Kenntnis."}, {"weiterleitungVon", bestand}});
   this->auftrag("Leite Eva den Bestand weiter");
+  EXPECT_THAT(this->letzte("aktion"), HasSubstr("Bilder im Text")) << "the user knows what stays";
   this->modell->aendert("mail.entwurf", {{"kopie", carla}});
   this->auftrag("Carla in Kopie");
   ASSERT_EQ(this->entwuerfe().size(), 1u);
   EXPECT_EQ(oft(this->entwuerfe()[0], "Winde | | 7"), 1u) << this->entwuerfe()[0];
   EXPECT_EQ(oft(this->entwuerfe()[0], "Alle Teile <https://hafen.example/liste>"), 1u);
+  EXPECT_FALSE(OK(entwurf_vermerk(this->leser(), this->anna, bestand))) << "no answer to him";
 }
 
 TYPED_TEST(Schreiben, TheUsersOwnWordsInADraftAreKept) {

@@ -146,6 +146,13 @@ Result<Json> bleibt_hier(Leser& leser, const MessageDetailDto& nachricht, const 
   return namen;
 }
 
+// A quotation holds words alone. What somebody has pasted between them, such as a screenshot, isn't among the
+// files.
+bool zeigt_bilder(const MessageDetailDto& nachricht) {
+  const std::string_view html = nachricht.html ? std::string_view(*nachricht.html) : "";
+  return html.contains("src=\"cid:") || html.contains("src=\"data:image");
+}
+
 // Models forget them, and whoever gets the letter looks in vain. So they have to say what becomes of them.
 Result<void> anhaenge_bedacht(const Ruf& ruf, Leser& leser, const char* wer,
                               const MessageDetailDto& nachricht, Json& argumente) {
@@ -443,8 +450,14 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
     auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
     argumente.set(merkmal_bezug, gefunden->merkmal);
     if (gefunden->weiterleitung) {
-      if (!argumente.find(merkmal_entwurf))  // it has those that the user wants
+      if (!argumente.find(merkmal_entwurf)) {  // it has those that the user wants
         TRY(anhaenge_bedacht(ruf, leser, "Die weitergeleitete Nachricht", gefunden->nachricht, argumente));
+        if (zeigt_bilder(gefunden->nachricht)) {
+          Json bleibt = argumente[merkmal_bleibt];
+          bleibt.push_back("Bilder im Text");
+          argumente.set(merkmal_bleibt, std::move(bleibt));
+        }
+      }
     } else {
       const auto empfaenger = TRY(tamrek_app::antwort_empfaenger(leser, Argumente(argumente).text("konto"),
                                                                  gefunden->nachricht.id, /*allen=*/false));
@@ -520,16 +533,16 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   const std::string marke =
       senden ? TRY(senden_voll(leser, argumente.konto(), std::move(brief), now_ms()))
              : TRY(entwurf_speichern(leser, argumente.konto(), std::move(brief), now_ms()));
-  if (worauf) {
+  const bool weitergeleitet = gefunden && gefunden->weiterleitung;
+  if (worauf && (senden || !weitergeleitet)) {  // what is to be forwarded is no prepared answer
     const std::string ganzer = argumente[merkmal_wortlaut].text_or(argumente["text"].text_or()),
                       text = gefunden ? eigener_text(ganzer, zitat(*gefunden)) : ganzer;
-    const auto vermerkt =
-        senden ? antwort_setzen(leser, worauf->konto, worauf->id,
-                                gefunden && gefunden->weiterleitung ? tamrek_core::Antwort::weitergeleitet
-                                                                    : tamrek_core::Antwort::geantwortet,
-                                now_ms(), marke)
-               : entwurf_vermerken(leser, worauf->konto, worauf->id, argumente.text("betreff"), text,
-                                   now_ms(), marke);
+    const auto vermerkt = senden ? antwort_setzen(leser, worauf->konto, worauf->id,
+                                                  weitergeleitet ? tamrek_core::Antwort::weitergeleitet
+                                                                 : tamrek_core::Antwort::geantwortet,
+                                                  now_ms(), marke)
+                                 : entwurf_vermerken(leser, worauf->konto, worauf->id,
+                                                     argumente.text("betreff"), text, now_ms(), marke);
     // The mail is on its way by now: this must not look like a failure of sending it.
     if (!vermerkt) leistung::fehler("Vermerk an der Bezugsnachricht: " + vermerkt.error().text());
   }
