@@ -204,11 +204,11 @@ TYPED_TEST(Schreiben, TheVersionBeforeCanBeHadBack) {
 
 // A number under another heading is another number.
 TYPED_TEST(Schreiben, WhatIsForwardedKeepsItsColumnsAndWhereItsLinksLead) {
-  const std::string bestand = this->mail(
-      bernd, "Bestand",
-      "<table><tr><th>Teil</th><th>Halle 1</th><th>Halle "
-      "2</th></tr><tr><td>Winde</td><td></td><td>7</td></tr>"
-      "</table><p><a href='https://hafen.example/liste'>Alle Teile</a> <img src=\"cid:foto\"></p>");
+  const std::string bestand = this->mail(bernd, "Bestand",
+                                         "<table><tr><th>Teil</th><th>Halle 1</th><th>Halle "
+                                         "2</th></tr><tr><td>Winde</td><td></td><td>7</td></tr>"
+                                         "</table><p><a href='https://hafen.example/liste'>Alle Teile</a> "
+                                         "<img src=\"data:image/gif;base64,R0lGODlhAQABAAAAACw=\"></p>");
   this->modell->ruft(
       "mail.entwurf",
       {{"an", eva}, {"betreff", "WG: Bestand"}, {"text", "Zur Kenntnis."}, {"weiterleitungVon", bestand}});
