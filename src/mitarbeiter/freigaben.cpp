@@ -350,11 +350,22 @@ struct Gemeint {
   std::string einwand = {};
 };
 
+// What every objection below says.
+bool ist_einwand(const Chatnachricht& nachricht) {
+  return nachricht.rolle == "assistent" && !nachricht.vomModell &&
+         nachricht.text.contains("Ich habe nichts freigegeben.");
+}
+
 // It must be what the user has just seen. A yes needs it to be the only one, too.
 Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t gesehen, bool ja) {
   auto letzte = TRY(speicher.verlauf(gespraech, 150));
-  // What was done meanwhile asks nothing.
-  while (!letzte.empty() && letzte.back().rolle == "aktion") letzte.pop_back();
+  // What was done meanwhile asks nothing. Nor does an objection, and the user's words above it have decided
+  // nothing.
+  for (bool seine_worte = false; !letzte.empty(); letzte.pop_back()) {
+    const bool einwand = ist_einwand(letzte.back());
+    if (!einwand && !seine_worte && letzte.back().rolle != "aktion") break;
+    seine_worte = einwand;
+  }
   if (letzte.empty() || letzte.back().rolle != "freigabe") return Gemeint{};
   // What appeared while he wrote he can't say yes to, nor to a card whose end he hasn't come to. A no is to
   // what he has ordered, whether he has read it or not.

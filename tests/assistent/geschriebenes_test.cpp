@@ -161,8 +161,10 @@ TYPED_TEST(Schreiben, ACardKeepsWhatIsNotNamed) {
 
   // It says what is different, and a yes that may mean the one before sends nothing.
   EXPECT_EQ(this->karte()["_vemraZuvor"], Json::object({{"an", Json::list({bernd, carla})}}));
-  this->auftrag("ja");
-  EXPECT_THAT(this->letzte(), HasSubstr("„ja, " + this->offene_karte() + "“"));
+  for (int i = 0; i < 2; ++i) {
+    this->auftrag("ja");
+    EXPECT_THAT(this->letzte(), HasSubstr("„ja, " + this->offene_karte() + "“"));
+  }
   this->auftrag(("ja, " + erste).c_str());
   EXPECT_TRUE(this->site.sent().empty());
   this->auftrag(("Ja, " + this->offene_karte()).c_str());

@@ -251,11 +251,15 @@ TEST_F(Assistentenspeicher, ABareYesIsNoAnswerToWhatNobodyAskedFor) {
 }
 
 TEST_F(Assistentenspeicher, AYesWrittenBeforeTheCardAppearedIsNotForIt) {
-  const int64_t karte = freigabe_offen();
-  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = ok(speicher.verlauf(hier, 1))[0].id - 1},
-                       jetzt));
-  EXPECT_EQ(status_von(karte), "freigabe");
-  EXPECT_THAT(letzte_nachricht(), HasSubstr("nichts freigegeben"));
+  const int64_t karte = freigabe_offen(), davor = ok(speicher.verlauf(hier, 1))[0].id - 1;
+  for (int i = 0; i < 2; ++i) {
+    ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = davor}, jetzt));
+    EXPECT_EQ(status_von(karte), "freigabe");
+    EXPECT_THAT(letzte_nachricht(), HasSubstr("nichts freigegeben"));
+  }
+  // Now he has looked at it.
+  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
+  EXPECT_EQ(status_von(karte), "bestaetigt");
 }
 
 TEST_F(Assistentenspeicher, ANoNeedsNotHaveSeenAllOfTheCard) {
@@ -267,8 +271,10 @@ TEST_F(Assistentenspeicher, ANoNeedsNotHaveSeenAllOfTheCard) {
 
 TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   const int64_t erste = freigabe_offen(), zweite = freigabe_offen();
-  ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
-  EXPECT_THAT(letzte_nachricht(), HasSubstr("nenne die Freigabenummer"));
+  for (int i = 0; i < 2; ++i) {
+    ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
+    EXPECT_THAT(letzte_nachricht(), HasSubstr("nenne die Freigabenummer"));
+  }
   ok(speicher.annehmen({.text = "Freigabe " + std::to_string(zweite) + ": nein", .gespraech = hier}, jetzt));
   ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen},
                        jetzt));  // the card is no longer the last message

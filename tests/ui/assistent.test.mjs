@@ -173,6 +173,27 @@ test("mail goes out after a yes to exactly what is shown, and never after a no",
   await bis(async () => /lager@fremd/.test(await gesendet()));
 });
 
+test("a typed yes counts once the end of the card has been seen", async () => {
+  const gesendet = async () => /lang@fremd/.test(JSON.stringify(await p.steuere("sent")));
+  await frage(`Schreib an lang@fremd.example: ${"Die Winden stehen in der Halle. ".repeat(150)}`);
+  const freigeben = verlauf()
+    .getByRole("region", { name: /^Freigabe \d+: E-Mail senden/ })
+    .getByRole("button", { name: "Freigeben" });
+  for (const einwaende of [1, 2]) {
+    await freigeben.waitFor();
+    await verlauf().evaluate((e) => (e.scrollTop = 0));
+    await freigeben.and(seite.locator("[aria-disabled]")).waitFor();
+    await frage("ja");
+    const einwand = verlauf().getByText("Diese Vorschau war noch nicht ganz zu sehen.");
+    await bis(async () => (await einwand.count()) === einwaende);
+  }
+  assert.equal(await gesendet(), false);
+  await freigeben.scrollIntoViewIfNeeded();
+  await istBereit(freigeben);
+  await frage("ja");
+  await bis(gesendet);
+});
+
 test("a stop says of a letter in the outbox that it still goes out", async () => {
   await p.steuere("faults", { kind: "hang_up", match: "CreateItem", times: 1000 });
   await frage("Schreib an chef@fremd.example: Ich gehe.");

@@ -263,12 +263,15 @@ export function kontextAus({ id, konto, betreff }: Mailbezug): Record<string, st
 /** Approvals whose cards have stood still before the user for long enough to be read. */
 export const ruhende = new Set<number>();
 
-/** The newest message that a typed "ja" can mean: not a card that has only just come. */
+/**
+ * How far the user has read, for a typed "ja": not as far as a card that has only just come, whatever was said
+ * below it.
+ */
 function gesehenBis({ nachrichten, stand }: Chat): number {
-  const neue = stand?.aktionen.filter((a) => a.status === "freigabe" && !ruhende.has(a.id)) ?? [];
-  const istNeu = (n: Chatnachricht) =>
-    n.rolle === "freigabe" && neue.some((a) => a.id === liesFreigabe(n.text)?.id);
-  return juengste(nachrichten.filter((n) => !istNeu(n)));
+  const karte = nachrichten.findLast((n) => n.rolle === "freigabe");
+  const id = karte && liesFreigabe(karte.text)?.id;
+  const istNeu = stand?.aktionen.some((a) => a.id === id && a.status === "freigabe" && !ruhende.has(id));
+  return juengste(karte && istNeu ? nachrichten.filter((n) => n.id < karte.id) : nachrichten);
 }
 
 let davor: Promise<unknown> = Promise.resolve();
