@@ -54,6 +54,24 @@ TEST_F(Assistent, ForgetsNoRuleInThePlaceOfWhatItHasLearnt) {
   EXPECT_EQ(OK(speicher.wissen(hier)).at(0).text, "Rechnungen ablegen");
 }
 
+// Whoever corrects one word means the rest as well.
+TEST_F(Assistent, AShortCorrectionKeepsTheRestOfWhatIsRemembered) {
+  OK(speicher.merken(hier, "regel", "Markier Mails von Bernd immer", "Nutzer", now_ms()));
+  modell->liest([](const Json& anfrage) {
+    const Json& regel = anfrage["regeln"].at(0);
+    return Drehbuch::schritt(
+        "", "gedaechtnis.aendern",
+        Json::object(
+            {{"id", regel["id"]}, {"text", base::replace_all(regel["text"].text_or(), "Bernd", "Carla")}}));
+  });
+  modell->sagt("Geändert.");
+  EXPECT_EQ(auftrag("Nein, Mails von Carla"), "");
+  const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
+  EXPECT_EQ(karte["_vemraEintrag"], Json("Markier Mails von Bernd immer")) << "he sees what is replaced";
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(OK(speicher.wissen(hier)).at(0).text, "Markier Mails von Carla immer");
+}
+
 TEST_F(Assistent, OffersOnceToSettleAContradiction) {
   const auto lernt = [&](const std::string& betrag) {
     modell->gelernt = R"({"themen":[{"titel":"Atlas","sicherheit":0.9}],"fakten":[{"thema":"Atlas",)"

@@ -102,10 +102,12 @@ tamrek::Result<void> nur_die_id(const Ruf& ruf, Json& argumente) {
   argumente = Json::object({{"id", argumente["id"]}});
   return {};
 }
+// A correction ("Nein, Mails von Carla") says only what is different, and alone would mean nothing. So the
+// whole sentence is the model's, and the user sees it beside the one that it replaces before he says yes.
 tamrek::Result<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
   TRY(braucht_id(ruf, argumente));
   if (argumente["text"].text_or().size() > 8'000) return std::unexpected("Gültiger Gedächtnistext fehlt.");
-  return in_seinen_worten(ruf, argumente);
+  return {};
 }
 werkzeuge::Ausgang vergessen(Gang& gang, const Argumente& argumente) {
   const auto text = TRY(satz(mitarbeiter::vergessen(gang.speicher, *argumente["id"].int64())));
@@ -270,7 +272,7 @@ std::vector<Werkzeug> mitarbeiterwerkzeuge() {
       {.name = "gedaechtnis.aendern",
        .wirkung = W::folgenreich,
        .rumpf = Arbeit(aendern),
-       .argumente = {muss(zahl("id")), muss(text("text"))},
+       .argumente = {muss(zahl("id")), muss(text("text", "der ganze Satz, wie er dann gilt"))},
        .beschreibung = "Nur im direkten Nutzerchat: Den Text einer vorhandenen Regel/Erinnerung anhand ihrer "
                        "ID ersetzen. Nur tatsächlich vom Nutzer gewünschte Änderungen.",
        .vorbereiten = braucht_id_und_text,
