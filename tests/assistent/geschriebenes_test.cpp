@@ -494,6 +494,8 @@ TEST_F(Aenderungen, AnAppointmentIsMovedAsItIs) {
   EXPECT_EQ(karte()["teilnehmer"], vorher["teilnehmer"]);
   EXPECT_EQ(*karte()["beginnMs"].int64() - *vorher["beginnMs"].int64(), 26 * 3'600'000);
   EXPECT_EQ(*karte()["endeMs"].int64() - *vorher["endeMs"].int64(), 26 * 3'600'000);
+  EXPECT_EQ(karte()["_vemraZuvor"],
+            Json::object({{"beginnMs", vorher["beginnMs"]}, {"endeMs", vorher["endeMs"]}}));
 }
 
 TEST_F(Aenderungen, WhatAYesHasReplacedCanBeHadBack) {

@@ -197,9 +197,9 @@ tamrek::Result<void> zeit_uebernehmen(Json& argumente, Json& weiter) {
     const bool zeit = name == "beginnMs" || name == "endeMs" || name == "ganztaegig";
     if (!zeit || !sagt_nichts(wert)) (zeit ? zeiten : uebrige).set(name, wert);
   }
-  const auto neu = TRY(werkzeuge::terminzeit(
-      zeiten, werkzeuge::Terminzeit{*beginn, *ende, weiter["ganztaegig"] == Json(true)}));
-  weiter.set("ganztaegig", neu.ganztaegig);
+  const bool ganztaegig = weiter["ganztaegig"] == Json(true);
+  const auto neu = TRY(werkzeuge::terminzeit(zeiten, werkzeuge::Terminzeit{*beginn, *ende, ganztaegig}));
+  if (neu.ganztaegig != ganztaegig) weiter.set("ganztaegig", neu.ganztaegig);
   argumente = std::move(uebrige.set("beginnMs", neu.beginn).set("endeMs", neu.ende));
   return {};
 }
