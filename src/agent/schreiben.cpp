@@ -71,6 +71,8 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
   if (const auto tage = fremde_tage(*text, gesagtes, /*auch_neben_daten=*/false); !tage.empty())
     return verloren(tage[0]);  // "bis Freitag" is a date, too
   if (hilfe.art == Schreibart::rechtschreibung) {
+    if (const std::string name = verlorener_name(eingabe.empfaenger, eingabe.text, *text); !name.empty())
+      return verloren(name);
     const Eingriff mehr_als_fehler = eingriff(eingabe.text, *text);
     if (!mehr_als_fehler.fehlt.empty()) return verloren(mehr_als_fehler.fehlt);
     if (!mehr_als_fehler.dazu.empty()) return erfunden(mehr_als_fehler.dazu);

@@ -9,6 +9,7 @@
 
 #include "agent/anrede.h"
 #include "agent/worte.h"
+#include "agent/zahlen.h"
 #include "base/unicode.h"
 
 namespace tamrek_agent {
@@ -384,6 +385,14 @@ std::string ohne_berichtigtes(std::string_view text) {
   return rest + std::string(text.substr(bis));
 }
 
+std::string verlorener_name(std::string_view namen, std::string_view quelle, std::string_view text) {
+  const auto ihre = worte(namen, base::is_letter), neue = worte(text, base::is_letter);
+  for (const std::string_view wort : worte(quelle, base::is_letter))
+    if (ist_gross(wort) && std::ranges::count(ihre, wort) != 0 && std::ranges::count(neue, wort) == 0)
+      return std::string(wort);
+  return "";
+}
+
 Eingriff eingriff(std::string_view alter_text, std::string_view neuer_text) {
   constexpr size_t zu_viele = 10'000'000;  // comparisons
   constexpr size_t zu_lang = 4;            // words
@@ -429,6 +438,10 @@ Eingriff eingriff(std::string_view alter_text, std::string_view neuer_text) {
                ? std::string(worte[von].geschrieben) + " " + std::string(worte[von + 1].geschrieben) + " …"
                : std::string();
   };
+  const auto wie_geschrieben = [](const std::vector<Wort>& worte, size_t von, size_t bis) {
+    const std::string_view erstes = worte[von].geschrieben, letztes = worte[bis - 1].geschrieben;
+    return std::string_view(erstes.data(), letztes.data() + letztes.size());
+  };
   const auto am_stueck = [](const std::vector<Wort>& worte, size_t von, size_t bis) {
     std::u32string text;
     for (size_t i = von; i < bis; ++i) text += worte[i].form;
@@ -453,6 +466,13 @@ Eingriff eingriff(std::string_view alter_text, std::string_view neuer_text) {
       Eingriff was{.fehlt = schwer(alt, von_alt, i, j - von_neu),
                    .dazu = schwer(neu, von_neu, j, i - von_alt)};
       if (!was.fehlt.empty() || !was.dazu.empty()) return was;
+      if (i > von_alt && j > von_neu) {  // "zwei" may have become "drei"
+        const std::string_view altes = wie_geschrieben(alt, von_alt, i),
+                               neues = wie_geschrieben(neu, von_neu, j);
+        const auto fehlende = fremde_zahlen(neues, altes, 1, Zahlenwahl::auch_worte);
+        if (!fehlende.empty() && !fremde_zahlen(altes, neues, 1, Zahlenwahl::auch_worte).empty())
+          return {.fehlt = std::string(fehlende[0])};
+      }
     }
     ++i, ++j;  // the words that are the same
   }

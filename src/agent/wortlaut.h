@@ -28,6 +28,9 @@ std::string verlorene_verneinung(std::string_view quelle, std::string_view text)
 // What a text says in the end: "nicht am Montag, sondern am Dienstag" is "am Dienstag".
 std::string ohne_berichtigtes(std::string_view text);
 
+// One of the recipients' names that the text had right: models take "Deniz" for a mistake in "Denis".
+std::string verlorener_name(std::string_view namen, std::string_view quelle, std::string_view text);
+
 // What was done to a text that should only have its mistakes corrected; "" when it was left as it is.
 struct Eingriff {
   std::string fehlt, dazu;

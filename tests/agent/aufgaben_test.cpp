@@ -348,6 +348,19 @@ TEST(Schreibhilfe, NoticesWhereALostDenialTurnsTheMeaning) {
   }
 }
 
+TEST(Schreibhilfe, TakesNoRecipientsNameForAMistake) {
+  const auto bitte = base::from_json<Schreibhilfe>(R"({"art":"rechtschreibung"})").value();
+  const auto berichtigt = [&](const char* eigener, const char* neuer) {
+    const Modell modell(base::Json::object({{"text", neuer}}).write());
+    return run_schreibhilfe(modell, bitte,
+                            {eigener, "", "Deniz Kaya <d.kaya@hafen.example>", Anredeform::offen})
+        .has_value();
+  };
+  EXPECT_TRUE(berichtigt("Halo Deniz, das past.", "Hallo Deniz, das passt."));
+  EXPECT_TRUE(berichtigt("Halo Dneiz, das past.", "Hallo Deniz, das passt."));
+  EXPECT_FALSE(berichtigt("Halo Deniz, das past.", "Hallo Denis, das passt."));
+}
+
 TEST(Schreibwunsch, NamesNumbersThatTheUserDidNotGive) {
   const Modell modell(R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3"})");
   EXPECT_EQ(ergebnis(run_schreibwunsch(modell, {"Schreib 1", "und 2"})),
