@@ -188,7 +188,11 @@ Zitat zitat(const Bezug& bezug) {
       base::join(bezug.spalten.empty() ? nachricht.body : bezug.spalten, "\n\n")};
   std::string text = worte[0];
   if (nachricht.html) {
-    text = tamrek_core::brieftext(*nachricht.html);
+    const std::string brief = tamrek_core::brieftext(*nachricht.html);
+    text.clear();
+    for (const std::string_view zeile :
+         base::split(brief, '\n'))  // without empty ones: the user reads it on a card
+      if (!base::blank(zeile)) (text += text.empty() ? "" : "\n") += zeile;
     worte.push_back(tamrek_core::text_mit_verweisen(*nachricht.html));
   }
   if (bezug.weiterleitung) return {weiterleitungskopf(nachricht), std::move(text), std::move(worte)};
