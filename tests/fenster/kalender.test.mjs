@@ -147,3 +147,18 @@ test("„Fertig“ takes the category that was typed last", async () => {
   await knopf("Fertig").click();
   await seite.locator(".qd-kategorie", { hasText: "Werft" }).first().waitFor();
 });
+
+test("Alt and an arrow move an appointment on with each press, also to another day", async () => {
+  await ansicht("Kalender");
+  const block = seite.locator("[data-termin]", { hasText: "Randgespräch" });
+  await block.evaluate((e) => e.focus());
+  for (const [taste, wann] of [
+    ["Alt+Right", "Mittwoch"],
+    ["Alt+Right", "Donnerstag"],
+    ["Alt+Down", "09:15 bis 09:45"],
+    ["Alt+Left", "Mittwoch"],
+  ]) {
+    await seite.keyboard.press(taste);
+    await bis(() => block.evaluate((e, wann) => e.ariaLabel.includes(wann), wann), `${taste}: ${wann}`);
+  }
+});

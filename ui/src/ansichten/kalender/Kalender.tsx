@@ -99,14 +99,21 @@ export function Kalender() {
 
   const termine = useMemo(() => termineZwischen(k, von, bis, aus), [k, von, bis, aus]);
   const tage = useMemo(() => Array.from({ length: bis - von + 1 }, (_, i) => von + i), [von, bis]);
+  const blockVon = (name: string) =>
+    wurzel.current!.querySelector<HTMLElement>(`[data-termin="${CSS.escape(name)}"]`) ?? undefined;
+  // On another day it has another block.
+  const block = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    if (block.current?.isConnected === false && document.activeElement === document.body)
+      fokussiere(blockVon(fokus));
+  }, [termine]);
   const [neuer, setNeuer] = useState<ReturnType<typeof gemacht.lies>>(null);
   useEffect(() => gemacht.horche(() => setNeuer(gemacht.lies())), []);
   useEffect(() => {
     const da = neuer && termine.find((t) => t.id === neuer.id || t.serienMaster === neuer.id);
     if (!da) return;
     setNeuer(null);
-    const name = CSS.escape(schluessel(da));
-    wurzel.current!.querySelector<HTMLElement>(`[data-termin="${name}"]`)?.focus({ preventScroll: true });
+    blockVon(schluessel(da))?.focus({ preventScroll: true });
     // Only what was just made: afterwards the user goes where they want.
   }, [neuer]);
   const heute = tagVon(jetzt);
@@ -208,8 +215,10 @@ export function Kalender() {
       onClickCapture={nurGesehene}
       onContextMenuCapture={nurGesehene}
       onFocus={(e) => {
-        const name = (e.target as HTMLElement).dataset.termin;
-        if (name) setFokus(name);
+        const ziel = e.target as HTMLElement;
+        if (!ziel.dataset.termin) return;
+        block.current = ziel;
+        setFokus(ziel.dataset.termin);
       }}
     >
       <Ladebalken an={!k.geladen && !k.fehler && Boolean(konten?.length)} />
