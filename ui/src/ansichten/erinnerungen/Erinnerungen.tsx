@@ -30,14 +30,18 @@ export function Erinnerungen() {
   const seit = useMemo(() => Date.now(), [offen]);
   const tafel = useRef<HTMLElement>(null);
   useEffect(starteErinnerungen, []);
-  const fokussiere = () =>
-    fokussiereErstes(tafel.current?.querySelectorAll<HTMLElement>("li > div > button") ?? []);
-  useEffect(fokussiere, [offen]);
+  const knoepfe = (stelle: "first" | "last") => [
+    ...(tafel.current?.querySelectorAll<HTMLElement>(`li > div > button:${stelle}-child`) ?? []),
+  ];
+  useEffect(() => fokussiereErstes(knoepfe("first")), [offen]);
 
-  /** The next one has the focus that its button took along. */
+  /** The same button of the next one has the focus that this one took along. */
   const lege = async (e: Erinnerung, minuten: number | null) => {
+    const art = minuten === null ? "last" : "first";
+    const hier = Math.max(0, knoepfe(art).indexOf(document.activeElement as HTMLElement));
     await quittiere(e, minuten);
-    fokussiere();
+    const da = knoepfe(art);
+    fokussiereErstes([...da.slice(hier), ...da.reverse()]);
   };
   if (!offen) return null;
   return (
