@@ -43,9 +43,14 @@ async function frageKonten(lauf: number): Promise<void> {
   }
 }
 
-/** A page that was open when the account got another name, and a letter of that time, say the former one. */
-export const heisst = (k: Kontoangabe, konto: string): boolean => k.adresse === konto || k.frueher === konto;
+/**
+ * A page that was open when the account got another name, and a letter of that time, say the former one. Whoever connects
+ * it again may write it in other letters.
+ */
+export const heisst = (k: Kontoangabe, konto: string): boolean =>
+  [k.adresse, k.frueher].some((name) => name?.toLowerCase() === konto.toLowerCase());
 const kontoVon = (konto: string) => postfaecher.lies().konten?.find((k) => heisst(k, konto));
+export const heutigesKonto = (konto: string): string => kontoVon(konto)?.adresse ?? konto;
 
 /** Whether the account was removed. Nobody knows before the accounts are read. */
 export const istEntfernt = (konto: string): boolean => Boolean(postfaecher.lies().konten) && !kontoVon(konto);
@@ -128,7 +133,7 @@ export async function folgeKonten(): Promise<void> {
 }
 
 export function ordnerVon(konto: string): Ordner[] {
-  return postfaecher.lies().ordner[kontoVon(konto)?.adresse ?? konto] ?? [];
+  return postfaecher.lies().ordner[heutigesKonto(konto)] ?? [];
 }
 
 export function findeOrdner(konto: string, id: string): Ordner | undefined {

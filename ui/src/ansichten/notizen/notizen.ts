@@ -1,6 +1,6 @@
 import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
-import { schluessel } from "../ablage/aenderungen";
+import { schluessel, sindEins } from "../ablage/aenderungen";
 import { Bestand } from "../ablage/bestand";
 import type { Fach } from "../ablage/fach";
 import { istLeer, nameVon, type Notiz, type Zettel } from "./zettel";
@@ -8,7 +8,11 @@ import { istLeer, nameVon, type Notiz, type Zettel } from "./zettel";
 const neuere = (a: Notiz, b: Notiz) => b.geaendertMs - a.geaendertMs;
 
 const mitKonto = (konto: string) => (alle: Awaited<ReturnType<typeof befehle.notizen>>) =>
-  alle.map((n): Notiz => ({ ...n, konto }));
+  alle.map((n): Notiz => {
+    // Whoever has moved it: what is open here, and what is being written in it, is the same note.
+    sindEins(konto, [...n.frueher, n.id]);
+    return { ...n, konto };
+  });
 
 /** The newest notes of an account, and those of the chosen folder, which may be older than all of them. */
 async function neueste(konto: string): Promise<Notiz[]> {
@@ -72,6 +76,7 @@ export function mitZetteln(
       konto: z.konto,
       ordner: z.ordner,
       nurHier: z.nurLokal,
+      frueher: [],
       erstelltMs: z.seit,
       ...geschrieben(z),
     })),

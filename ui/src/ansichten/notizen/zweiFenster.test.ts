@@ -42,7 +42,7 @@ vi.mock("../../befehle", () => ({
       await warte(Math.random() * 10);
       return { fassung, wert: null };
     },
-    notizen: async () => programm.notizen.map((n) => ({ ...n })),
+    notizen: async () => programm.notizen.map((n) => ({ frueher: [], ...n })),
     notizordner: async () => [],
     notiz_merken: async ({
       id,
