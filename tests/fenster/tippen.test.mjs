@@ -648,3 +648,25 @@ test("Control+S saves what is written in a form", async () => {
   });
   assert.match(signatur.html, /Gruss aus Rostock<\/p>$/);
 });
+
+test("who stays in a form after a click beside it writes on where they were", async () => {
+  await seite.ansicht("Kontakte");
+  const zeile = seite.locator(".qd-rahmen-liste [role=option]");
+  await zeile.nth(1).click();
+  await seite.getByRole("button", { name: "Bearbeiten" }).first().click();
+  const firma = seite.getByLabel("Firma");
+  await firma.click();
+  await seite.keyboard.press("Control+a");
+  await seite.keyboard.type("Werft");
+  for (const bleibe of [
+    () => seite.getByRole("button", { name: "Weiter bearbeiten" }).click(),
+    () => seite.keyboard.press("Escape"),
+  ]) {
+    await zeile.nth(3).click();
+    await seite.getByRole("dialog").waitFor();
+    await bleibe();
+    await seite.getByRole("dialog").waitFor({ state: "detached" });
+    await seite.keyboard.type("en");
+  }
+  await firma.hatWert("Werftenen");
+});

@@ -27,6 +27,13 @@ export function fokussiereErstes(elemente: Iterable<HTMLElement>, wie?: FocusOpt
 
 /** What had the focus last, and all around it. */
 let umgebung: readonly Element[] = [];
+/** Where somebody has written last in a view's form. */
+let formularfeld: HTMLElement | undefined;
+
+/** Before a question about the form: whoever stays in it writes on there. */
+export function kehreInsFormular(): void {
+  if (!schreibt(document.activeElement)) formularfeld?.focus({ preventScroll: true });
+}
 
 function* naechste(weg: Element | null, vorher: Element | null): Generator<HTMLElement> {
   const bleibt = (e: Element | null | undefined): e is HTMLElement =>
@@ -94,6 +101,7 @@ export function hueteFokus(): void {
       const orte: Element[] = [];
       for (let e = target as Element | null; e && e !== document.body; e = e.parentElement) orte.push(e);
       umgebung = orte;
+      if (schreibt(target) && orte.some((e) => e.matches("main form"))) formularfeld = orte[0] as HTMLElement;
     },
     true,
   );

@@ -3,6 +3,7 @@
 // (`formularplatz`, `vorhaben`). Only a setting that others rely on asks then, too.
 
 import { useEffect, useRef, type KeyboardEvent } from "react";
+import { kehreInsFormular } from "../grund/fokus";
 import { weg, zeige } from "../zustand/weg";
 import { frage } from "./Dialog";
 
@@ -32,6 +33,7 @@ export async function verlasseFormular({
   speichere,
   verwirf,
 }: Formular): Promise<boolean> {
+  if (geaendert) kehreInsFormular();
   const antwort = geaendert
     ? await frage({
         titel: `${was} speichern?`,
