@@ -84,3 +84,26 @@ test("Strg+1 leads out of a plugin's page", async () => {
   await seite.locator(".qd-zeile").first().waitFor();
   await gast.waitFor({ state: "detached" });
 });
+
+test("keys that are pressed in a menu are for the menu, whatever text had the cursor", async () => {
+  await seite.ansicht("Notizen");
+  await seite.locator(".qd-notiz", { hasText: "Drehmomente" }).click();
+  const text = seite.getByRole("textbox", { name: "Text der Notiz" });
+  await text.click();
+  const vorher = await text.innerText();
+  await seite.keyboard.press("Control+a", "Control+c");
+  const eintrag = (name) => menue().locator("button", { hasText: name });
+  for (const [knopf, tasten, gemeint] of [
+    ["Verschieben", ["n", "BackSpace", "Control+v", "b"], "Besprechungen"],
+    ["Schriftfarbe", ["BackSpace", "r"], "Rot"],
+  ]) {
+    await seite.getByRole("button", { name: knopf, exact: true }).click();
+    await eintrag(gemeint).waitFor();
+    await seite.keyboard.press(...tasten);
+    await bis(() => eintrag(gemeint).hatFokus(), `${gemeint} has the keys`);
+    await seite.keyboard.press("Escape");
+    await menue().waitFor({ state: "detached" });
+    assert.equal(await text.innerText(), vorher);
+    await bis(() => text.hatFokus(), "one writes on in the text");
+  }
+});

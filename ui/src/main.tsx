@@ -11,7 +11,7 @@ import { holeFrueheres } from "./grund/getipptes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteDruck } from "./grund/druck";
 import { sagStilen } from "./grund/gesehen";
-import { hueteFokus } from "./grund/fokus";
+import { hueteFokus, hueteTexte } from "./grund/fokus";
 import { springe } from "./grund/mailhtml";
 import { oeffneLink } from "./teile/fenster";
 import { hueteSchritte } from "./grund/schritte";
@@ -46,6 +46,7 @@ nimmTastenAusRahmen();
 ergaenzeDruck();
 ergaenzeLoslassen();
 hueteDruck();
+hueteTexte(); // before others do something with what is typed
 hueteZeilen(); // before the steps, which are those of what it deletes itself
 hueteSchritte();
 hueteFokus();

@@ -93,6 +93,21 @@ export function useFokusNachHalt(haelt: boolean): void {
 const istVerloren = () =>
   document.activeElement === document.body && umgebung.length > 0 && !umgebung[0]!.isConnected;
 
+/**
+ * What is typed is for what has the focus. The window's engine writes it where the cursor was last, also when a menu, a
+ * list or a button has the keys since.
+ */
+export function hueteTexte(): void {
+  const nurMitFokus = (e: Event) => {
+    const [text, hier] = [e.target as Element, document.activeElement];
+    const gezogen = e instanceof InputEvent && /Drop|Drag/.test(e.inputType);
+    if (!hier || hier.contains(text) || text.contains(hier) || gezogen) return;
+    e.preventDefault();
+    e.stopImmediatePropagation();
+  };
+  for (const was of ["beforeinput", "paste", "cut"]) addEventListener(was, nurMitFokus, true);
+}
+
 /** Finds a new place for the focus when its element has gone. */
 export function hueteFokus(): void {
   addEventListener(

@@ -163,7 +163,11 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   const ordner = n ? ablagemenue(notizordner, n) : [];
   return (
     <div className="qd-notizblatt">
-      <div className="qd-rahmen-leiste">
+      <div
+        className="qd-rahmen-leiste"
+        // Whoever presses a button in between goes on writing.
+        onMouseDown={(e) => e.preventDefault()}
+      >
         <Zurueck onZurueck={schliesse} />
         {b.id === null ? (
           <Schalter an={b.nurLokal} onAn={(an) => setzeNurLokal(b, an)}>
