@@ -39,6 +39,23 @@ export function ergaenzeLoslassen(): void {
   );
 }
 
+/**
+ * Where nothing takes what is dragged, the window's engine doesn't say that it was let go. A text would still hold it as
+ * being moved away, and lose it to whatever is dropped there next.
+ */
+export function ergaenzeZugende(): void {
+  let gezogen: EventTarget | null = null;
+  let unterwegs = false; // a last move of the pointer comes after the start
+  addEventListener(
+    "dragstart",
+    (e) => ([gezogen, unterwegs] = [e.defaultPrevented ? null : e.target, false]),
+  );
+  addEventListener("dragenter", () => (unterwegs = true), true);
+  addEventListener("dragend", () => (gezogen = null), true);
+  const ende = () => unterwegs && gezogen?.dispatchEvent(new DragEvent("dragend", { bubbles: true }));
+  addEventListener("pointermove", ende, true);
+}
+
 /** What lies under the mouse, whoever holds it. */
 export const unter = (e: Pick<MouseEvent, "clientX" | "clientY">): Element | null =>
   document.elementFromPoint(e.clientX, e.clientY);
