@@ -53,7 +53,10 @@ struct Serien : Kern<Anbieter> {
   Api zweiter_kern = anderer_kern();
   int nummer = 0, abstuerze = 0;
 
-  Serien() { setenv("TZ", "Europe/Berlin", 1); }
+  Serien() {
+    setenv("TZ", "Europe/Berlin", 1);
+    this->anbieter.http.set_time(tamrek::now_ms());
+  }
   Api anderer_kern() { return OK(Api::mit_backend(zweite_daten.pfad, this->anbieter.backend(), anna, anna)); }
   int eins_von(size_t wie_vielen) { return static_cast<int>(zufall() % wie_vielen); }
 
@@ -497,6 +500,26 @@ TYPED_TEST(Serien, GoOnFromALaterDayWithTheDatesThatTheFormNames) {
               std::to_string(std::stoi(Zeitzone("").wanduhr(jeder.beginn_ms).substr(11, 2))) + " ";
     EXPECT_EQ(alle, fall.danach);
     for (const server::Item& serie : this->box.items("calendar")) this->box.remove(serie.id);
+  }
+}
+
+// The form lets it begin two weeks later, at eleven. Whether that leaves anything before it doesn't go by
+// this computer's clock.
+TYPED_TEST(Serien, HaveBegunWhenTheServerSaysSo) {
+  for (const bool begonnen : {false, true}) {
+    this->neue_serie(false);
+    const Seriensoll serie = this->alle.back();
+    const int64_t erster = serie.termine[0].regeltag, neuer = serie.termine[2].regeltag;
+    this->anbieter.http.set_time(this->um(erster + (begonnen ? 1 : -1), 9));
+    this->aendern(
+        [&](TerminEingabe& e) {
+          e.beginnMs = this->um(neuer, 11);
+          e.endeMs = this->um(neuer, 12);
+        },
+        OK(this->anbieter.backend()->event_by_id(serie.id)).value());
+    const int64_t jetzt = begonnen ? this->um(erster, serie.stunde) : this->um(neuer, 11);
+    EXPECT_EQ(this->ist().front().substr(0, 16), Zeitzone("Europe/Berlin").wanduhr(jetzt).substr(0, 16));
+    this->box.discard(serie.id);
   }
 }
 

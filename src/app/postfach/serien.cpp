@@ -86,8 +86,8 @@ bool sagt_neues(const CalendarEvent& vorher, const CalendarEvent& jetzt) {
 // place that the series gives it: from then on it belongs to the series, whoever changes that next. Its
 // guests hear of the series (`einladung`: that is still to come), and who is invited to one date alone hears
 // of that.
-Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel, const ItemId& serie,
-                                 int64_t jetzt, bool einladung = false) {
+Result<void> einzelne_nachtragen(const Store& store, Backend& anbieter, const Serienwechsel& wechsel,
+                                 const ItemId& serie, bool einladung = false) {
   if (wechsel.einzelne.empty()) return {};
   struct Geschrieben {
     int64_t eigentlich, beginn, ende;
@@ -135,7 +135,7 @@ Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel
         }
         // A meeting that is over follows no more as long as it has what was its own: some providers tell the
         // guests of whatever is written.
-        const bool vorbei = wie.ende_ms < jetzt && !danach.teilnehmer.empty();
+        const bool vorbei = wie.ende_ms < dortige_zeit(anbieter, store) && !danach.teilnehmer.empty();
         std::vector<Address> eigene;
         if (ist_eigener(danach) && (danach.id != wechsel.bisher.id || sagt_neues(*einzeln.termin, wie)))
           std::ranges::copy_if(wie.teilnehmer, std::back_inserter(eigene),
@@ -175,7 +175,7 @@ Result<void> einzelne_nachtragen(Backend& anbieter, const Serienwechsel& wechsel
 // counts when nothing else was changed there; what others have made of single dates meanwhile counts anyway.
 Result<void> ausladen(Store& store, Backend& anbieter, Serienwechsel& wechsel) {
   const std::vector<Einzeltermin> weg = wegfallende(wechsel);
-  if (!TRY(eigene_gaeste(anbieter, wechsel.bisher, weg, false, store.jetzt()))) return {};
+  if (!TRY(eigene_gaeste(store, anbieter, wechsel.bisher, weg, false))) return {};
   const auto dort = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(wechsel.bisher.id); })));
   if (!dort || wortlaut(*dort) != wortlaut(wechsel.bisher)) return {};
   auto einzelne = TRY(einzelne_lesen(store, dort->account, anbieter, *dort));
@@ -192,11 +192,16 @@ Result<void> ausladen(Store& store, Backend& anbieter, Serienwechsel& wechsel) {
 
 }  // namespace
 
-Result<bool> eigene_gaeste(Backend& anbieter, const CalendarEvent& serie,
-                           const std::vector<Einzeltermin>& einzelne, bool kommen, int64_t jetzt) {
+int64_t dortige_zeit(const Backend& anbieter, const Store& store) {
+  return anbieter.serverzeit().value_or(store.jetzt());
+}
+
+Result<bool> eigene_gaeste(const Store& store, Backend& anbieter, const CalendarEvent& serie,
+                           const std::vector<Einzeltermin>& einzelne, bool kommen) {
   bool alle_wie_die_serie = true;
   for (const Einzeltermin& jeder : einzelne) {
-    if (!jeder.termin || jeder.termin->ende_ms < jetzt || !ist_eigener(serie)) continue;
+    if (!jeder.termin || jeder.termin->ende_ms < dortige_zeit(anbieter, store) || !ist_eigener(serie))
+      continue;
     const CalendarEvent& mit = *jeder.termin;
     CalendarEvent ohne = mit;
     if (std::erase_if(ohne.teilnehmer, [&](const Address& gast) { return !eingeladen(serie, gast); }) == 0)
@@ -286,7 +291,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
   const bool nochmals = !wechsel.marke.empty();
   const ApiError ueberholt = ApiError::anbieter(Error::vielleicht_getan());
   const auto aufgeben = [&]() -> Result<void> {
-    TRY(eigene_gaeste(*anbieter, wechsel.bisher, wegfallende(wechsel), true, store().jetzt()));
+    TRY(eigene_gaeste(store(), *anbieter, wechsel.bisher, wegfallende(wechsel), true));
     return versuch_beenden(store(), marke);
   };
   tamrek_store::Versuch versuch;
@@ -309,7 +314,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
     wechsel.neu.id = TRY(anlegen(*anbieter, wechsel.neu, versuch)).id;
     wechsel.neu.wiederkennung = versuch.anlage.marke;
     TRY(vermerken());
-    auto geendet = einzelne_nachtragen(*anbieter, wechsel, wechsel.neu.id, store().jetzt());
+    auto geendet = einzelne_nachtragen(store(), *anbieter, wechsel, wechsel.neu.id);
     if (geendet && !endet_vor(wechsel.bisher, wechsel.ab))
       if (const auto ende =
               mit_geduld([&] { return anbieter->event_save(verkuerzt(wechsel), wechsel.bisher); });
@@ -330,7 +335,7 @@ Result<std::string> Postfach::serie_umstellen(const std::shared_ptr<Backend>& an
     if (const auto getan = sichern(anbieter, std::move(neu), wechsel.gesehen, std::nullopt); !getan) {
       if (getan.error().grund() == base::Grund::veraltet) {
         // An earlier attempt may have arrived, and others have changed the series again since.
-        if (nochmals) TRY(einzelne_nachtragen(*anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
+        if (nochmals) TRY(einzelne_nachtragen(store(), *anbieter, wechsel, wechsel.bisher.id));
         TRY(aufgeben());
         if (nochmals) return std::unexpected(ueberholt);
       }
@@ -358,14 +363,14 @@ Result<bool> Postfach::serie_klaeren(Backend& anbieter, const Serienwechsel& wec
 Result<void> Postfach::serie_vollenden(Backend& anbieter, const Serienwechsel& wechsel) {
   const CalendarEvent& serie = wechsel.teilt ? wechsel.neu : wechsel.bisher;
   const bool einladung = wechsel.teilt || (!wechsel.einzelne.empty() && !serie.teilnehmer.empty());
-  if (wechsel.teilt) TRY(einzelne_nachtragen(anbieter, wechsel, wechsel.bisher.id, store().jetzt()));
-  TRY(einzelne_nachtragen(anbieter, wechsel, serie.id, store().jetzt(), einladung));
+  if (wechsel.teilt) TRY(einzelne_nachtragen(store(), anbieter, wechsel, wechsel.bisher.id));
+  TRY(einzelne_nachtragen(store(), anbieter, wechsel, serie.id, einladung));
   if (!einladung) return {};
   // Nobody is invited to what somebody has deleted since.
   if (!TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie.id); })))) return {};
   TRY(weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); }))));
   // That invites to all dates, also who was left out of some.
-  return einzelne_nachtragen(anbieter, wechsel, serie.id, store().jetzt());
+  return einzelne_nachtragen(store(), anbieter, wechsel, serie.id);
 }
 
 // Brings to an end what was begun and got no further, but for the order that is about to go on.
@@ -397,15 +402,14 @@ Result<void> Postfach::serien_beenden(const std::string& serie, std::string_view
       anders = dort && wortlaut(*dort) != wortlaut(wechsel->bisher);
       wechsel->gilt = anders && steht_da(*wechsel, *dort);  // else whoever repeats it hears of the others
     }
-    if (!wechsel->gilt)
-      TRY(eigene_gaeste(*anbieter, wechsel->bisher, wegfallende(*wechsel), true, store().jetzt()));
+    if (!wechsel->gilt) TRY(eigene_gaeste(store(), *anbieter, wechsel->bisher, wegfallende(*wechsel), true));
     if (!wechsel->gilt && !anders) {
       TRY(versuch_beenden(store(), marke));
       continue;
     }
-    if (const auto vollendet =
-            wechsel->gilt ? serie_vollenden(*anbieter, *wechsel)
-                          : einzelne_nachtragen(*anbieter, *wechsel, wechsel->bisher.id, store().jetzt());
+    if (const auto vollendet = wechsel->gilt
+                                   ? serie_vollenden(*anbieter, *wechsel)
+                                   : einzelne_nachtragen(store(), *anbieter, *wechsel, wechsel->bisher.id);
         !vollendet) {
       if (vollendet.error().grund() != base::Grund::gestoert) return vollendet;
       gestoert = vollendet;  // the others can be done all the same

@@ -14,6 +14,9 @@ namespace tamrek_app {
 // (Backend::event_einladen).
 inline constexpr auto spaeter_sagen = "spaeter_sagen";
 
+// By which it is told what is over: the computer's own clock may be wrong.
+int64_t dortige_zeit(const tamrek_core::Backend& anbieter, const tamrek_store::Store& store);
+
 // An order for it. It is on the disk before the provider hears of it, and until all of it is done.
 struct Serienwechsel {
   std::string auftrag;                                   // as it was given: the same one may come once more
@@ -61,9 +64,9 @@ Result<std::vector<tamrek_core::Einzeltermin>> einzelne_lesen(tamrek_store::Stor
 
 // Who is invited to single dates alone hears nothing when these go with their series. So he is told before
 // that they are off, or (`kommen`) that they take place after all. Answers whether there is anybody.
-Result<bool> eigene_gaeste(tamrek_core::Backend& anbieter, const tamrek_core::CalendarEvent& serie,
-                           const std::vector<tamrek_core::Einzeltermin>& einzelne, bool kommen,
-                           int64_t jetzt);
+Result<bool> eigene_gaeste(const tamrek_store::Store& store, tamrek_core::Backend& anbieter,
+                           const tamrek_core::CalendarEvent& serie,
+                           const std::vector<tamrek_core::Einzeltermin>& einzelne, bool kommen);
 
 // The last order with this number, as far as it got.
 Result<std::optional<Serienwechsel>> frueherer_wechsel(tamrek_store::Store& store, const std::string& konto,

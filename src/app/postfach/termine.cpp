@@ -267,8 +267,8 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
       if (!termin.teilnehmer.empty()) termin.extensions[termin_zusage] = base::text_of(Zusage::organisator);
     }
     const bool andere_tage = bisher && ist_serie(*bisher) && tag(zeiten(termin)) != tag(zeiten(vorher));
-    const bool ab_dann =
-        andere_tage && (eingabe.abDann || teilt_serie(zeiten(vorher), zeiten(termin), store().jetzt()));
+    const bool ab_dann = andere_tage && (eingabe.abDann || teilt_serie(zeiten(vorher), zeiten(termin),
+                                                                       dortige_zeit(*anbieter, store())));
     if (auto serie = gefuellt(eingabe.serie); serie || !bisher) {
       if (serie && bisher && eingabe.vorher && eingabe.vorher->serie)
         serie = mit_heutigem_ende(*serie, *eingabe.vorher->serie, bisher->wiederholung);
@@ -296,7 +296,7 @@ Result<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
     } else {
       wechsel.einzelne = TRY(einzelne_lesen(store(), konto(), *anbieter, *bisher));
     }
-    wechsel.ab = schnitt(wechsel.bisher, wechsel.neu, wechsel.einzelne, store().jetzt());
+    wechsel.ab = schnitt(wechsel.bisher, wechsel.neu, wechsel.einzelne, dortige_zeit(*anbieter, store()));
     return serie_umstellen(anbieter, nummer.empty() ? id : nummer, std::move(wechsel), eingabe.formular);
   };
   return speichern<CalendarEvent>(eingabe, [&](const std::string& id, const auto& bisher) {
@@ -339,13 +339,13 @@ Result<SerienverlusteDto> Postfach::serie_verluste(const TerminEingabe& eingabe)
     neu.beginn_ms = uhr.mitgewandert(bisher->beginn_ms, eingabe.vorher->beginnMs, eingabe.beginnMs);
     neu.wiederholung = ganz_mitgewandert(*bisher, neu);
   }
-  const bool teilt = !gezogen && teilt_serie(zeiten(*bisher), zeiten(neu), store().jetzt());
+  const bool teilt = !gezogen && teilt_serie(zeiten(*bisher), zeiten(neu), dortige_zeit(*anbieter, store()));
   const int64_t weiter = gezogen ? erster_tag(neu) - erster_tag(*bisher)
                          : teilt ? 0
                                  : gewandert(*bisher, neu);
   const auto einzelne = TRY(vom_anbieter(anbieter->einzelne(*bisher)));
   if (einzelne.empty()) return verluste;
-  const int64_t ab = teilt ? schnitt(*bisher, neu, einzelne, store().jetzt()) : 0;
+  const int64_t ab = teilt ? schnitt(*bisher, neu, einzelne, dortige_zeit(*anbieter, store())) : 0;
   const int64_t letzter = std::ranges::max(einzelne, {}, &Einzeltermin::tag).tag;
   const auto plaetze = nachfolger(*bisher, neu, weiter, letzter);
   const auto tage = serientage(neu, letzter + 366);
@@ -451,8 +451,7 @@ Result<void> Postfach::termin_entfernen(const std::string& id) {
   if (!TRY(termine_der_serie(store(), konto(), id)).empty()) {
     const auto anbieter = TRY(backend());
     if (const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id))); serie && ist_eigener(*serie))
-      TRY(eigene_gaeste(*anbieter, *serie, TRY(vom_anbieter(anbieter->einzelne(*serie))), false,
-                        store().jetzt()));
+      TRY(eigene_gaeste(store(), *anbieter, *serie, TRY(vom_anbieter(anbieter->einzelne(*serie))), false));
   }
   const bool unbekannt = TRY(entfernen<CalendarEvent>(id)).unbekannt.has_value();
   // Where others have begun its series anew, a single date goes on under an id that nobody here knows.

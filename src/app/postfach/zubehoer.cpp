@@ -250,7 +250,7 @@ Result<void> Postfach::liste_auffrischen(tamrek_store::Eintragsart art) {
   if (art == kontakt) lauf.kontakte();
   if (art == aufgabe) lauf.ablage<Task>();
   if (art == notiz) lauf.ablage<Note>();
-  if (art == termin) lauf.termine(anbieter->serverzeit().value_or(store().jetzt()));
+  if (art == termin) lauf.termine(dortige_zeit(*anbieter, store()));
   return {};
 }
 
