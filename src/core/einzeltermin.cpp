@@ -216,6 +216,16 @@ void eigenes_merken(const CalendarEvent& alt, const Einzeltermin& einzeln, Einze
   jetzt.eigene_stunde = hat_eigene_stunde(regel, einzeln) && gleiche_stunde(*jetzt.termin, *einzeln.termin);
 }
 
+void wortlaut_folgen(const CalendarEvent& frueher, const CalendarEvent& jetzt, CalendarEvent& termin) {
+  if (termin.titel == frueher.titel) termin.titel = jetzt.titel;
+  if (gleicher_text(termin.ort, frueher.ort)) termin.ort = jetzt.ort;
+  if (gleicher_text(termin.nachricht, frueher.nachricht) &&
+      !gleicher_text(termin.nachricht, jetzt.nachricht)) {
+    termin.nachricht = jetzt.nachricht.value_or("");
+    termin.html = jetzt.html;
+  }
+}
+
 CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,
                           const Einzeltermin& dort, bool verlegbar) {
   const CalendarEvent &er = *einzeln.termin, &jetzt = *dort.termin;
@@ -230,14 +240,25 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
   zeit_uebernehmen(frueher, er, verlegbar && hat_eigenen_tag(frueher, einzeln),
                    hat_eigene_stunde(frueher, einzeln), soll);
 
+  // Where the provider has dropped what was different, nothing of it is left. Otherwise what says the same as
+  // the series does so because somebody wanted it.
+  const auto blieb = [&](const auto& war, const auto& ist, const auto& sonst) {
+    return gleicher_text(ist, war) && !gleicher_text(ist, sonst);
+  };
+  const bool verworfen = !blieb(er.titel, jetzt.titel, regel.titel) && !blieb(er.ort, jetzt.ort, regel.ort) &&
+                         !blieb(er.nachricht, jetzt.nachricht, regel.nachricht) &&
+                         (wann(jetzt) != wann(er) || wann(jetzt) == wann(regel));
+  const auto folgt = [&](const auto& war, const auto& ist, const auto& sonst) {
+    return gleicher_text(ist, war) || (verworfen && gleicher_text(ist, sonst));
+  };
   CalendarEvent danach = jetzt;
-  if (jetzt.titel == er.titel || jetzt.titel == regel.titel) danach.titel = soll.titel;
-  if (gleicher_text(jetzt.ort, er.ort) || gleicher_text(jetzt.ort, regel.ort)) danach.ort = soll.ort;
-  if (gleicher_text(jetzt.nachricht, er.nachricht) || gleicher_text(jetzt.nachricht, regel.nachricht))
-    if (!gleicher_text(jetzt.nachricht, soll.nachricht)) {
-      danach.nachricht = soll.nachricht.value_or("");
-      danach.html = soll.html;
-    }
+  if (folgt(er.titel, jetzt.titel, regel.titel)) danach.titel = soll.titel;
+  if (folgt(er.ort, jetzt.ort, regel.ort)) danach.ort = soll.ort;
+  if (folgt(er.nachricht, jetzt.nachricht, regel.nachricht) &&
+      !gleicher_text(jetzt.nachricht, soll.nachricht)) {
+    danach.nachricht = soll.nachricht.value_or("");
+    danach.html = soll.html;
+  }
   if (wann(jetzt) == wann(er) || wann(jetzt) == wann(regel)) wann(danach) = wann(soll);
   if (ist_eigener(alt)) gaeste_uebernehmen(frueher, er, danach);
   if (danach.teilnehmer != jetzt.teilnehmer)

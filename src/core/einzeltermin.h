@@ -71,6 +71,9 @@ int64_t schnitt(const CalendarEvent& alt, const CalendarEvent& neu, const std::v
 // so.
 void eigenes_merken(const CalendarEvent& alt, const Einzeltermin& einzeln, Einzeltermin& jetzt);
 
+// What a date of the series says just as that did before, it says as that does now.
+void wortlaut_folgen(const CalendarEvent& frueher, const CalendarEvent& jetzt, CalendarEvent& termin);
+
 // The date `dort` of `neu`, with what was different about `einzeln` in `alt`. What somebody has made of it
 // since stays. `verlegbar`: no other date is in the way of a day of its own.
 CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,

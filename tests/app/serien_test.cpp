@@ -335,11 +335,11 @@ struct Serien : Kern<Anbieter> {
     for (const server::Item& jede : eva.items("inbox")) alles.push_back(jede.as<server::Mail>()->meeting);
     return alles;
   }
-  void aendern(const std::function<void(TerminEingabe&)>& wie, const CalendarEvent& termin) {
+  void aendern(const std::function<void(TerminEingabe&)>& wie, const CalendarEvent& termin, int welches = 0) {
     TerminEingabe eingabe = form(termin);
     eingabe.formular = neues_formular();
     wie(eingabe);
-    OK(this->postfach().termin_speichern(eingabe));
+    OK(geraet(welches).termin_speichern(eingabe));
   }
 
   // With all the others, as the user sees it.
@@ -706,6 +706,48 @@ TYPED_TEST(Serien, TwoDevicesThatMoveThemAtTheSameTimeLoseNothing) {
         this->box.discard(serie.id);
         this->alle.clear();
       }
+}
+
+// Both have seen it in its former room. The second one gives it another, or moves all by an hour, before
+// anything that the first one writes. Three dates have a title of their own, one of them a room.
+TYPED_TEST(Serien, ADateGoesToTheRoomOfItsSeriesWhoeverChangesThatMeanwhile) {
+  const char* schreibend = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH";
+  for (const bool behaelt : {false, true})
+    for (const bool zieht : {false, true}) {
+      this->site.keeps_single_dates = behaelt;
+      bool beide = true;
+      for (int vor = 0; beide; ++vor) {
+        SCOPED_TRACE(testing::PrintToString(std::tuple(behaelt, zieht, vor)));
+        this->neue_serie(false);
+        Seriensoll& serie = this->alle.back();
+        for (const size_t wo : {12, 13, 15}) {
+          const auto eigenes = [&](TerminEingabe& e) {
+            e.titel = *(serie.termine[wo].titel = "Mit Eva");
+            if (wo == 13) e.ort = *(serie.termine[wo].ort = "Saal");
+          };
+          this->aendern(eigenes, this->termin(serie, serie.termine[wo]));
+        }
+        const CalendarEvent gesehen = OK(this->anbieter.backend()->event_by_id(serie.id)).value(),
+                            einer = this->termin(serie, serie.termine[16]);
+        beide = false;
+        this->anbieter.http.fault(
+            {.kind = server::Fault::Kind::delay, .match = schreibend, .skip = vor, .before = [&] {
+               beide = true;
+               if (zieht)
+                 OK(this->ziehen(serie.id, einer, stunde, 1));
+               else
+                 this->aendern([](TerminEingabe& e) { e.ort = "Raum 2"; }, gesehen, 1);
+             }});
+        this->aendern([](TerminEingabe& e) { e.ort = "Raum 1"; }, gesehen);
+        this->anbieter.http.clear_faults();
+        const CalendarEvent danach = OK(this->anbieter.backend()->event_by_id(serie.id)).value();
+        if (zieht && beide) ++serie.stunde;
+        serie.ort = zieht ? "Raum 1" : danach.ort.value_or("");
+        EXPECT_EQ(this->ist(), this->soll());
+        this->box.discard(serie.id);
+        this->alle.clear();
+      }
+    }
 }
 
 // While the new one is being made.

@@ -83,9 +83,10 @@ bool sagt_neues(const CalendarEvent& vorher, const CalendarEvent& jetzt) {
 
 // The single dates of what has become of the series, or of the one that takes its place. Others may change
 // that meanwhile, so it goes by what is there until nothing is missing. Each date is written once for the
-// place that the series gives it: from then on it belongs to the series, whoever changes that next. Its
-// guests hear of the series (`einladung`: that is still to come), and who is invited to one date alone hears
-// of that.
+// place that the series gives it: from then on it belongs to the series, whoever changes that next. Only what
+// it says as the series did in any version that this order has seen, it goes on saying as the series does:
+// another device that has read both in between takes that for the date's own. Its guests hear of the series
+// (`einladung`: that is still to come), and who is invited to one date alone hears of that.
 Result<void> einzelne_nachtragen(const Store& store, Backend& anbieter, const Serienwechsel& wechsel,
                                  const ItemId& serie, bool einladung = false) {
   if (wechsel.einzelne.empty()) return {};
@@ -93,6 +94,7 @@ Result<void> einzelne_nachtragen(const Store& store, Backend& anbieter, const Se
     int64_t eigentlich, beginn, ende;
   };
   std::map<int64_t, Geschrieben> geschriebene;  // by the days on which the former series has them
+  std::vector<CalendarEvent> staende{wechsel.bisher};
   const auto lesen = [&] { return vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie); })); };
   auto da = TRY(lesen());
   // One may have to wait until another has left the day to which it goes. What the provider refuses to the
@@ -111,7 +113,8 @@ Result<void> einzelne_nachtragen(const Store& store, Backend& anbieter, const Se
       if (platz == soll.end() || !dort.termin) continue;
       Einzeltermin einzeln = *platz->second;
       const auto schon = geschriebene.find(einzeln.tag);
-      if (schon != geschriebene.end() && schon->second.eigentlich == dort.eigentlich) continue;
+      const bool steht = schon != geschriebene.end() && schon->second.eigentlich == dort.eigentlich;
+      if (steht && !einzeln.termin) continue;
       // Nobody is invited to a series that may yet go again.
       if (einzeln.termin && wechsel.teilt && !wechsel.gilt)
         einzeln.termin->teilnehmer = wechsel.bisher.teilnehmer;
@@ -128,11 +131,14 @@ Result<void> einzelne_nachtragen(const Store& store, Backend& anbieter, const Se
           dort.termin->beginn_ms = einzeln.termin->beginn_ms;
           dort.termin->ende_ms = einzeln.termin->ende_ms;
         }
-        CalendarEvent wie = angeglichen(wechsel.bisher, einzeln, danach, dort, verlegbar);
-        if (wechsel.gezogen == einzeln.tag && verlegbar && danach.beginn_ms == wechsel.neu.beginn_ms) {
+        CalendarEvent wie = steht ? vorher : angeglichen(wechsel.bisher, einzeln, danach, dort, verlegbar);
+        if (!steht && wechsel.gezogen == einzeln.tag && verlegbar &&
+            danach.beginn_ms == wechsel.neu.beginn_ms) {
           wie.beginn_ms = wechsel.dorthin.beginnMs;
           wie.ende_ms = wechsel.dorthin.endeMs;
         }
+        for (const CalendarEvent& stand : staende) wortlaut_folgen(stand, danach, wie);
+        if (steht && wie == vorher) continue;
         // A meeting that is over follows no more as long as it has what was its own: some providers tell the
         // guests of whatever is written.
         const bool vorbei = wie.ende_ms < dortige_zeit(anbieter, store) && !danach.teilnehmer.empty();
@@ -163,6 +169,7 @@ Result<void> einzelne_nachtragen(const Store& store, Backend& anbieter, const Se
     }
     // A server's own trouble says nothing about the date, which is written later.
     if (!gestoert) return gestoert;
+    staende.push_back(danach);
     da = TRY(lesen());
     if (getan || !da || da->fassung != danach.fassung) continue;  // others may have moved it under this look
     if (!verweigert || !verlegbar) break;
