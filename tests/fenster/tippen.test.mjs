@@ -178,14 +178,28 @@ test("Control+Z takes back one answer in a quotation after the other", async () 
   }
 });
 
-test("Shift+Tab in a quoted table leads to the cell before", async () => {
-  await bekomme("Tabelle", "<p>Wann?</p><table><tr><td>Montag</td><td>8 Uhr</td></tr></table>");
+test("in a quoted table Shift+Tab leads to the cell before, and arrows to the one above, below or out of it", async () => {
+  const reihe = (...zellen) => `<tr>${zellen.map((z) => `<td>${z}</td>`).join("")}</tr>`;
+  const tabelle = `<table>${reihe("Montag", "8 Uhr")}${reihe("Dienstag", "9 Uhr")}</table>`;
+  await bekomme("Tabelle", `<p>Wann?</p>${tabelle}<p>Gruß</p>`);
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
   await brief.getByText("8 Uhr").click();
   await druecke(brief, "Shift+Tab");
   await brief.keyboard.type("Freitag");
+  for (const [taste, text] of [
+    ["ArrowDown", "!"],
+    ["ArrowDown", "A"],
+    ["ArrowUp", "B"],
+    ["ArrowUp", "C"],
+    ["ArrowUp", "D"],
+  ]) {
+    await druecke(brief, taste);
+    await brief.keyboard.type(text);
+  }
   await bis(async () =>
-    /Wann\?\s+Freitag\s+8 Uhr/.test(await brief.locator(".qd-schreibfeld-text").innerText()),
+    /Wann\?D\s+Freitag\s+8 UhrC\s+Dienstag!\s+B9 Uhr\s+GrußA/.test(
+      await brief.locator(".qd-insel-zitat").innerText(),
+    ),
   );
 });
 

@@ -69,6 +69,37 @@ export const Einzug = Extension.create({
 export const zelleUm = (ort: globalThis.Node | null): Element | null =>
   (ort instanceof Element ? ort : ort?.parentElement)?.closest("td, th") ?? null;
 
+/**
+ * Up and Down in a table lead to the cell there, once no line of this one is left, or out of it. The browser would go
+ * through the cells of the row, as if these were lines.
+ */
+export function pfeilImInhalt(e: KeyboardEvent): void {
+  const ab = e.key === "ArrowDown";
+  const wahl = getSelection()!;
+  const zelle = zelleUm(wahl.focusNode);
+  if ((!ab && e.key !== "ArrowUp") || !zelle || e.shiftKey || e.ctrlKey || e.altKey || e.metaKey) return;
+  const cursor = wahl.getRangeAt(0).getBoundingClientRect();
+  const inhalt = document.createRange();
+  inhalt.selectNodeContents(zelle);
+  const text = inhalt.getBoundingClientRect();
+  const rest = ab ? text.bottom - cursor.bottom : cursor.top - text.top;
+  if (cursor.height && rest > cursor.height / 2) return;
+  const hier = zelle.getBoundingClientRect();
+  const zellen = [...zelle.closest("table")!.querySelectorAll("td, th")];
+  const spalte = zellen.filter((z) => {
+    const dort = z.getBoundingClientRect();
+    const gleiche = dort.left < hier.left + 1 && dort.right > hier.left + 1;
+    return gleiche && (ab ? dort.top > hier.bottom - 1 : dort.bottom < hier.top + 1);
+  });
+  const ziel = ab ? spalte[0] : spalte.at(-1);
+  // From the outermost cell the browser finds the way out.
+  if (ziel) e.preventDefault();
+  wahl.selectAllChildren(ziel ?? zellen.at(ab ? -1 : 0)!);
+  if (ab !== Boolean(ziel)) return wahl.collapseToEnd();
+  wahl.collapseToStart();
+  wahl.modify("move", "forward", "lineboundary");
+}
+
 /** Another row like the one around the last cell, as tables grow elsewhere. */
 function neueReihe(zelle: Element): Element | null {
   const reihe = zelle.closest("tr")!;

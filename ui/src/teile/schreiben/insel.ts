@@ -5,7 +5,7 @@ import { gemachBriefbilder } from "../../grund/briefbilder";
 import { trenneEndloses } from "../../grund/endlos";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { bereinigen } from "../../grund/reinigen";
-import { tabImInhalt, zelleUm } from "./einzug";
+import { pfeilImInhalt, tabImInhalt, zelleUm } from "./einzug";
 import { amRand, geheAusInsel, geheInInsel, gleicheAn, springeAn } from "./inselrand";
 import { teileBei } from "./teilen";
 import { kopiertesHtml, zeilenAlsText } from "./zwischenablage";
@@ -173,6 +173,7 @@ export const Insel = Node.create({
       const ganz = () => fuelle();
       inhalt.addEventListener("focusin", ganz);
       inhalt.addEventListener("keydown", tabImInhalt);
+      inhalt.addEventListener("keydown", pfeilImInhalt);
       inhalt.addEventListener("keydown", (e) => {
         if (!(e.ctrlKey || e.metaKey) || e.altKey || e.key.toLowerCase() !== "a") return;
         // The browser selects all as well, but on a busy machine the editor puts its old cursor back.
