@@ -107,24 +107,21 @@ test("a draft that is opened once more is written on at once, whoever presses to
   await p.rufe("entwurf_speichern", {
     an: ["eva@fremd.example"],
     betreff: "Angebot",
-    html: "<p>Bis bald</p>",
+    html: "<p>Guten Tag.</p>",
   });
   await seite.keyboard.press("Control+1");
   await seite.getByText("Entwürfe", { exact: true }).first().click();
   const entwurf = await zeile("Angebot").stelle();
   const brief = await schreibt(async () => {
     for (let i = 0; i < 2; i++) await seite.mouse.click(entwurf, { mal: 2, pause: 40 });
-    await seite.keyboard.type("Guten Tag. ");
-  }, "Guten Tag. Bis bald");
+    await seite.keyboard.type(" Gern.");
+  }, "Guten Tag. Gern.");
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
   await p.blind(async () => {
     await seite.mouse.click(entwurf, { mal: 2, pause: 40 });
-    await seite.keyboard.type("Liebe Eva. ");
+    await seite.keyboard.type(" Bis bald.");
   });
-  await bis(
-    async () => /Guten Tag. Liebe Eva. Bis bald/.test(await text.innerText()),
-    "the words in between",
-  );
+  await bis(async () => /Guten Tag. Gern. Bis bald./.test(await text.innerText()), "the words in between");
   await seite.getByText("Posteingang", { exact: true }).first().click();
 });
 
