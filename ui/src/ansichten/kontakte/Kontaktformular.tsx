@@ -79,6 +79,11 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
           Speichern
         </Knopf>
       </div>
+      {stand.kontakt && !f.kontakt && (
+        <Leiste art="warnung">
+          {stand.konto} ist hier nicht mehr verbunden. „Speichern“ legt ihn neu an.
+        </Leiste>
+      )}
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}
       <div className="qd-kontaktfelder">
         <Textfeld name="Name" autoFocus wert={angaben.name} onWert={(name) => aendere({ name })} />
@@ -186,7 +191,9 @@ function Buchwahl({ f }: { f: Formular }) {
       wahl={buecher.map((b, i) => [i, mehrere ? `${b.name} — ${b.konto}` : b.name] as const)}
       wert={hier}
       onWert={(i) =>
-        formular.setze((alt) => alt && { ...alt, konto: buecher[i]!.konto, ordner: buecher[i]!.id })
+        formular.setze(
+          (alt) => alt && { ...alt, kontakt: null, konto: buecher[i]!.konto, ordner: buecher[i]!.id },
+        )
       }
     />
   );

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { Ablehnung } from "../../aufruf";
 import type { Kontakt } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { bearbeite, formular, neuerKontakt, speichere, verlasse } from "./formular";
+import { bearbeite, formular, mitZiel, neuerKontakt, speichere, verlasse } from "./formular";
 
 const befehle = vi.hoisted(() => ({ kontakt_speichern: vi.fn() }));
 vi.mock("../../befehle", () => ({
@@ -17,7 +17,6 @@ beforeEach(() => formular.setze(null));
 // Saved as a new one, a contact that is still there would be there twice.
 it.each([
   ["its mailbox isn't connected right now", "fehlt", [anna], "ist hier nicht angebunden", false],
-  ["its mailbox was removed", "fehlt", ["bernd@firma.example"], "nicht mehr verbunden", true],
   ["another device has deleted it", "weg", [anna], "auf einem anderen Gerät gelöscht", true],
 ] as const)(
   "a refused contact becomes a new one only when it is gone: %s",
@@ -35,6 +34,22 @@ it.each([
     });
   },
 );
+
+it("a contact whose mailbox was removed becomes a new one elsewhere, unless it is connected again", async () => {
+  const verbunden = (...da: string[]) =>
+    postfaecher.setze((p) => ({ ...p, konten: da.map((adresse) => ({ adresse })) as never }));
+  verbunden(anna, "bernd@firma.example");
+  await bearbeite(carla as unknown as Kontakt);
+  formular.setze((f) => f && { ...f, angaben: { ...f.angaben, firma: "Kran AG" } });
+  verbunden("bernd@firma.example");
+  expect(mitZiel(formular.lies()!)).toMatchObject({ kontakt: null, konto: "bernd@firma.example" });
+  verbunden(anna, "bernd@firma.example");
+  befehle.kontakt_speichern.mockResolvedValue("k1");
+  await speichere(formular.lies()!);
+  expect(befehle.kontakt_speichern).toHaveBeenLastCalledWith(
+    expect.objectContaining({ id: "k1", konto: anna, vorher: expect.objectContaining({ name: "Carla" }) }),
+  );
+});
 
 // Who types one after the other waits for no server, and one that is refused late isn't lost.
 it.each([

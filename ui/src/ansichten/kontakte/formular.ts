@@ -1,13 +1,13 @@
 // The contact that is being written. It outlives the view, so that looking something up elsewhere loses nothing.
 
 import type { Grenzen } from "../../../programm";
-import { Ablehnung, fehltHier } from "../../aufruf";
+import { Ablehnung, grundVon } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { formularplatz, merkeTippen } from "../../grund/getipptes";
 import { verlasseFormular } from "../../teile/formularende";
 import { meldeFehler } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
-import { bleibendesKonto, istWeg, kenneKonten } from "../../zustand/postfach";
+import { bleibendesKonto, istEntfernt, kenneKonten } from "../../zustand/postfach";
 import { holeNachFehlschlag } from "../../zustand/takte";
 import { benenneUm } from "../ablage/aenderungen";
 
@@ -121,10 +121,15 @@ export function istGeaendert({ anfang, angaben }: Formular): boolean {
   return JSON.stringify(bereinigt(anfang)) !== JSON.stringify(bereinigt(angaben));
 }
 
-/** The form with the account and address book that a new contact goes to by now. */
+/**
+ * The form as it would be saved by now: without its account, a contact becomes a new one in another. The form itself
+ * stays what it is, for the account may be connected again.
+ */
 export function mitZiel(f: Formular): Formular {
-  const konto = f.kontakt ? f.konto : bleibendesKonto(f.konto);
-  return konto === f.konto ? f : { ...f, konto, ordner: "" };
+  if (f.kontakt && !istEntfernt(f.konto)) return f;
+  const konto = bleibendesKonto(f.konto);
+  const neu = f.kontakt && { kontakt: null, anfang: leer() };
+  return konto === f.konto ? f : { ...f, ...neu, konto, ordner: "" };
 }
 
 interface Ort {
@@ -148,16 +153,15 @@ async function sende(f: Formular): Promise<Ort> {
     if (kontakt) benenneUm({ konto, id: kontakt.id }, id);
     return { konto, id };
   } catch (e) {
-    if (!kontakt || !istWeg(e, konto)) throw e;
+    if (!kontakt || grundVon(e) !== "weg") throw e;
     // It may have been typed on meanwhile.
     formular.setze((jetzt) =>
       jetzt?.nummer === nummer ? { ...jetzt, kontakt: null, anfang: leer() } : jetzt,
     );
     void holeNachFehlschlag(e, konto);
-    const warum = fehltHier(e)
-      ? `${konto} ist hier nicht mehr verbunden.`
-      : "Diesen Kontakt gibt es nicht mehr: Er wurde auf einem anderen Gerät gelöscht.";
-    throw new Ablehnung(`${warum} „Speichern“ legt ihn neu an.`);
+    throw new Ablehnung(
+      "Diesen Kontakt gibt es nicht mehr: Er wurde auf einem anderen Gerät gelöscht. „Speichern“ legt ihn neu an.",
+    );
   }
 }
 
