@@ -97,6 +97,34 @@ test("nobody is invited from another mailbox than the one that was chosen", asyn
   await seite.keyboard.press("Control+1");
 });
 
+test("a task that was typed in one's own list isn't filed where others read", async () => {
+  const { address: user } = p.gegenstellen;
+  const team = await p.rufe("geteiltes_postfach", {
+    adresse: user.replace(/^[^@]+@/, TEAM),
+    hauptkonto: user,
+  });
+  const liste = (konto) =>
+    seite
+      .locator("section", { has: seite.locator(`h2[title="${konto}"]`) })
+      .getByRole("treeitem")
+      .first();
+  const zeile = seite.getByLabel("Neue Aufgabe", { exact: true });
+  const titel = async (konto) => (await p.rufe("aufgaben", { nurOffene: true, konto })).map((a) => a.titel);
+  await seite.keyboard.press("Control+4");
+  await liste(user).click();
+  await zeile.fill("Geschenk besorgen");
+  await liste(team).click();
+  await seite.getByText(`Postfach ${user}`).waitFor();
+  await seite.keyboard.press("Control+n"); // has done with that one
+  await bis(async () => (await titel(user)).includes("Geschenk besorgen"));
+  assert.ok(!(await titel(team)).includes("Geschenk besorgen"));
+  await zeile.fill("Muster verschicken");
+  await seite.keyboard.press("Enter");
+  await bis(async () => (await titel(team)).includes("Muster verschicken"));
+  await p.rufe("konto_entfernen", { adresse: team });
+  await seite.keyboard.press("Control+1");
+});
+
 test("a letter that was saved in a mailbox that is gone isn't taken for saved", async () => {
   const { address: user } = p.gegenstellen;
   const fort = await p.rufe("geteiltes_postfach", {

@@ -8,7 +8,8 @@ import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Aufgabe } from "../../typen";
-import { eigenesKonto } from "../../zustand/postfach";
+import { eigenesKonto, postfaecher } from "../../zustand/postfach";
+import { weg } from "../../zustand/weg";
 import { schluessel } from "../ablage/aenderungen";
 import { fachVon, type Fach } from "../ablage/fach";
 import { useBestand } from "../ablage/useBestand";
@@ -29,6 +30,7 @@ import {
   neueAufgabe,
   schreibeZeile,
   zeile,
+  zielVon,
   type Bleibende,
   type Ueberschrift,
 } from "./aufgaben";
@@ -196,7 +198,13 @@ const ANLEGEN: Aktionen<null> = [
 
 /** One line for the next thing to do: title, due date, Enter. */
 function NeueAufgabe({ fach }: { fach: Fach | null }) {
-  const { titel, faelligMs } = useSpeicher(zeile);
+  const neue = useSpeicher(zeile);
+  const { titel, faelligMs } = neue;
+  // While it is written, accounts come and go, and the user looks into others.
+  useSpeicher(postfaecher);
+  useSpeicher(weg);
+  const hier = () => ({ konto: fach?.konto ?? eigenesKonto(), ordner: fach?.id ?? "" });
+  const { konto } = zielVon(neue, hier());
   return (
     <form
       className="qd-feldkasten qd-neue-aufgabe"
@@ -208,7 +216,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
         zeile.setze(leereZeile());
         // The date field goes with the title. Without the focus here, the next words would be keys of the list.
         beginneAufgabe();
-        void lege(neu, fach?.konto ?? eigenesKonto(), fach?.id ?? "");
+        void lege(neu, zielVon(neu, hier()));
       }}
     >
       <Ikone name="plus" />
@@ -217,10 +225,11 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
         aria-label="Neue Aufgabe"
         placeholder="Neue Aufgabe"
         value={titel}
-        onChange={(e) => schreibeZeile(e.target.value, (e.nativeEvent as InputEvent).data)}
+        onChange={(e) => schreibeZeile(e.target.value, (e.nativeEvent as InputEvent).data, hier())}
       />
       {titel.trim() && (
         <>
+          {konto !== hier().konto && <small>Postfach {konto}</small>}
           <Fristfeld wert={faelligMs} onWert={(ms) => zeile.setze((z) => ({ ...z, faelligMs: ms }))} />
           <Knopf klein art="haupt" type="submit">
             Anlegen

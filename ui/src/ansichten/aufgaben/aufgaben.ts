@@ -89,14 +89,16 @@ async function merke(auftrag: Auftrag): Promise<string> {
 }
 
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
-function bieteAn(gescheitert: Auftrag, fehler?: unknown): void {
-  // What was typed for one that is gone can still become a new one.
-  const verschwunden = gescheitert.id && istWeg(fehler, gescheitert.konto ?? "");
-  const auftrag = verschwunden ? { ...gescheitert, id: null, vorher: null } : gescheitert;
+function bieteAn(auftrag: Auftrag, fehler?: unknown): void {
+  // What was typed for one that is gone can still become a new one. Its mailbox may be connected again by then.
+  const verschwunden = () => Boolean(auftrag.id) && istWeg(fehler, auftrag.konto ?? "");
   void unterwegs.sichere(auftrag.formular, auftrag);
   const was = `${dieseIst(auftrag)} ${nicht(fehler)} gespeichert.`;
   const wege = {
-    tat: { text: verschwunden ? "Neu anlegen" : "Noch einmal", tu: () => hole(auftrag) },
+    tat: {
+      text: verschwunden() ? "Neu anlegen" : "Noch einmal",
+      tu: () => hole(verschwunden() ? { ...auftrag, id: null, vorher: null } : auftrag),
+    },
     verzichte: () => vergiss(auftrag),
   };
   if (fehler) meldeFehler(fehler, was, wege);
@@ -180,11 +182,19 @@ function waehleZurueckgekommenes(): void {
   if (zurueckgekommen && feld?.id === NEUE_AUFGABE) (feld as HTMLInputElement).select();
 }
 
+interface Ziel {
+  konto: string;
+  /** "" is the default one. */
+  ordner: string;
+}
+
 export interface NeueZeile {
   /** Tells the program that it is the same task when it is saved again. */
   nummer: string;
   titel: string;
   faelligMs: number | null;
+  /** The list in which it was typed. */
+  ziel?: Ziel;
 }
 
 export const leereZeile = (): NeueZeile => ({ nummer: crypto.randomUUID(), titel: "", faelligMs: null });
@@ -192,15 +202,24 @@ export const leereZeile = (): NeueZeile => ({ nummer: crypto.randomUUID(), titel
 /** What stands in the line for a new task. */
 export const zeile = formularplatz("aufgabe", leereZeile(), ({ titel }) => titel !== "");
 
-/** `eingefuegt`: what was typed or pasted last. */
-export function schreibeZeile(titel: string, eingefuegt: string | null): void {
+/**
+ * Where the task in the line goes while the list `hier` is shown. Others may read in that one: what was typed for one
+ * mailbox stays meant for it.
+ */
+export function zielVon({ titel, ziel }: NeueZeile, hier: Ziel): Ziel {
+  const konto = titel && ziel ? bleibendesKonto(ziel.konto) : hier.konto;
+  return konto === hier.konto ? hier : { konto, ordner: konto === ziel!.konto ? ziel!.ordner : "" };
+}
+
+/** `eingefuegt`: what was typed or pasted last, while the list `hier` is shown. */
+export function schreibeZeile(titel: string, eingefuegt: string | null, hier: Ziel): void {
   const alte = zurueckgekommen;
   zurueckgekommen = null;
   if (alte && titel === eingefuegt) {
     bieteAn(alte);
-    zeile.setze({ ...leereZeile(), titel });
+    zeile.setze({ ...leereZeile(), titel, ziel: hier });
   } else {
-    zeile.setze((z) => ({ ...z, titel }));
+    zeile.setze((z) => ({ ...z, titel, ziel: zielVon(z, hier) }));
   }
 }
 
@@ -215,7 +234,7 @@ void geladen.then(() => {
   if (schreibt) aufgaben.wahl.setze(schreibt.aufgabe);
 });
 
-export async function lege(neu: NeueZeile, konto: string, ordner: string): Promise<void> {
+export async function lege(neu: NeueZeile, { konto, ordner }: Ziel): Promise<void> {
   const { nummer, titel, faelligMs } = neu;
   zurueckgekommen = null;
   const aufgabe = { titel, faelligMs, erledigt: false, konto };
