@@ -97,3 +97,30 @@ test("who types and goes on to another note at once gets that one, whatever the 
   });
   await hier.getByLabel("Titel", { exact: true }).hatWert("Zugang Baustelle");
 });
+
+test("a note that is moved while it is written stays one, in every window", async () => {
+  await hier.ansicht("Notizen");
+  await hier.getByRole("button", { name: "Neue Notiz" }).first().click();
+  await bis(() => hier.getByLabel("Titel", { exact: true }).hatFokus(), "the title has the keys");
+  await hier.keyboard.type("Umzug\nKisten");
+  const umzug = async () => (await p.rufe("notizen", { suche: "Umzug", konto }))[0];
+  await bis(async () => (await umzug())?.text.includes("Kisten"));
+  const einmal = async (fenster) => {
+    await fenster.locator(".qd-notizblatt").getByRole("button", { name: "Verschieben" }).waitFor();
+    assert.equal(await fenster.locator(".qd-notiz", { hasText: "Umzug" }).count(), 1);
+  };
+  await hier.getByRole("button", { name: "Verschieben" }).click();
+  await hier.getByRole("menu").locator("button", { hasText: "Besprechungen" }).click();
+  const fach = (fenster) => fenster.getByRole("treeitem", { name: "Besprechungen" });
+  await bis(async () => (await fach(hier).innerText()).includes("3"), "it is moved here");
+  const dort = await p.neuesFenster(() => hier.getByRole("button", { name: "In eigenem Fenster" }).click());
+  await textIn(dort).getByText("Kisten").waitFor();
+  await einmal(dort);
+  // … and on the telephone.
+  await p.steuere("device", { mailbox: konto, item: "Umzug", do: "move", folder: "Notizen" });
+  await hier.getByRole("button", { name: "Abgleichen" }).click();
+  for (const fenster of [hier, dort]) {
+    await bis(async () => (await fach(fenster).innerText()).includes("2"), "it is moved there");
+    await einmal(fenster);
+  }
+});

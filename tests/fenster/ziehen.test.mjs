@@ -63,3 +63,39 @@ test("a task folder that isn't empty is not asked about, and says why it stays",
   await seite.getByText("„Werft 7“ ist nicht leer.").waitFor();
   assert.equal(await seite.getByRole("dialog").count(), 0);
 });
+
+test("a marked word that is dragged out in vain isn't lost to what is dropped next", async () => {
+  await seite.ansicht("E-Mail");
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("Betreff").click();
+  await brief.keyboard.type("Thema");
+  const text = brief.locator(".qd-schreibfeld-text");
+  await text.click();
+  await brief.keyboard.press("Control+Home");
+  await brief.keyboard.type("Hallo liebe Leute");
+  await text.getByText("Hallo liebe Leute").waitFor();
+  const stelle = (wort) =>
+    text.evaluate((e, wort) => {
+      const zeile = [...e.querySelectorAll("p")].find((z) => z.textContent.includes(wort)).firstChild;
+      const hier = document.createRange();
+      hier.setStart(zeile, zeile.data.indexOf(wort) + 1);
+      hier.setEnd(zeile, zeile.data.indexOf(wort) + 2);
+      const { x, y, height } = hier.getBoundingClientRect();
+      return { x, y: y + height / 2 };
+    }, wort);
+  const ziehe = async (von, nach) => {
+    await new Promise((weiter) => setTimeout(weiter, 700)); // or the clicks belong to those before
+    await brief.mouse.click(von, { mal: 2 });
+    await new Promise((weiter) => setTimeout(weiter, 700));
+    let schritte = 0;
+    await brief.mouse.drag(von, nach, () => ++schritte > 5);
+  };
+  await ziehe(await stelle("Hallo"), await brief.getByRole("toolbar", { name: "Nachricht" }).stelle());
+  const betreff = await brief.getByLabel("Betreff").evaluate((e) => {
+    const { x, y, height } = e.getBoundingClientRect();
+    return { x: x + parseFloat(getComputedStyle(e).paddingLeft) + 15, y: y + height / 2 };
+  });
+  await ziehe(betreff, await stelle("Leute"));
+  await bis(async () => (await text.innerText()).includes("Thema"), "the subject is dropped into the text");
+  assert.match(await text.innerText(), /^Hallo liebe /);
+});
