@@ -94,18 +94,22 @@ const istVerloren = () =>
   document.activeElement === document.body && umgebung.length > 0 && !umgebung[0]!.isConnected;
 
 /**
- * What is typed is for what has the focus. The window's engine writes it where the cursor was last, also when a menu, a
- * list or a button has the keys since.
+ * The window's engine writes what is typed where the cursor was last, whatever has the focus since. That is right after a
+ * click on a button, for whoever saves in between and writes on. A list and what lies over the page have a use of their
+ * own for keys.
  */
 export function hueteTexte(): void {
-  const nurMitFokus = (e: Event) => {
+  const nurGemeintes = (e: Event) => {
     const [text, hier] = [e.target as Element, document.activeElement];
+    if (!hier || hier.contains(text) || text.contains(hier)) return;
+    const eigenes =
+      hier.closest("dialog, [role=listbox], [role=tree]") ?? document.querySelector(".qd-daneben");
     const gezogen = e instanceof InputEvent && /Drop|Drag/.test(e.inputType);
-    if (!hier || hier.contains(text) || text.contains(hier) || gezogen) return;
+    if (!eigenes || gezogen) return;
     e.preventDefault();
     e.stopImmediatePropagation();
   };
-  for (const was of ["beforeinput", "paste", "cut"]) addEventListener(was, nurMitFokus, true);
+  for (const was of ["beforeinput", "paste", "cut"]) addEventListener(was, nurGemeintes, true);
 }
 
 /** Finds a new place for the focus when its element has gone. */
