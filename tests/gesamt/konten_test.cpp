@@ -490,6 +490,14 @@ TEST_F(Konten, AMailboxThatHasMovedAndStandsHereTwiceBecomesOne) {
   ASSERT_TRUE(exchange());
   rufen("notiz_merken", {{"titel", "Nur hier"}, {"text", "x"}, {"nurLokal", true}, {"konto", anna}});
   rufen("sync_now");
+  const auto eingaenge = [&] {
+    const Json ordner = rufen("folders", {{"konto", anna}});
+    std::vector<Json> alle;
+    for (size_t i = 0; i < ordner.size(); ++i)
+      if (ordner.at(i)["role"] == Json("inbox")) alle.push_back(ordner.at(i));
+    return alle;
+  };
+  rufen("folder_favorit", {{"folder", eingaenge().at(0)["id"]}, {"favorit", true}, {"konto", anna}});
   ASSERT_TRUE(microsoft(name));
   rufen("sync_now");
   EXPECT_EQ(konten(), "aberg@firma.example graph 1\nanna@firma.example ews 1\n");
@@ -500,6 +508,8 @@ TEST_F(Konten, AMailboxThatHasMovedAndStandsHereTwiceBecomesOne) {
   EXPECT_TRUE(
       bald([&] { return programm->versuchen("sync_now").has_value(); }));  // it may still be under way
   EXPECT_EQ(konten(), "anna@firma.example graph 1\n");
+  ASSERT_EQ(eingaenge().size(), 1u);
+  EXPECT_EQ(eingaenge().at(0)["favorit"], Json(true));
 }
 
 // A letter that stays open meanwhile knows its draft by the id that it had on Exchange.

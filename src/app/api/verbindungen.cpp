@@ -19,8 +19,10 @@
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
+#include "store/ordner.h"
 #include "store/rettung.h"
 #include "store/suche.h"
+#include "sync/ordnerwechsel.h"
 
 namespace tamrek_app {
 
@@ -368,6 +370,11 @@ Result<void> Api::konto_umbenennen(const std::string& konto, const std::string& 
   for (const std::string& jedes : {konto, adresse}) engine_abmelden(jedes);
   if (auto* engine = engine_von(adresse)) engine->absprache = std::make_shared<tamrek_sync::Absprache>();
   TRY(anderes_vergessen(adresse, Postfachweg::graph));  // it has moved from Exchange, and stands here twice
+  const auto bisher = TRY(mail_folders(store(), adresse)), jetzt = TRY(mail_folders(store(), konto));
+  if (tamrek_sync::auf_anderem_server(bisher, jetzt)) {
+    TRY(tamrek_sync::mitziehen(store(), adresse, bisher, jetzt));
+    TRY(set_mail_folders(store(), adresse, jetzt));
+  }
   TRY(tamrek_store::konto_umbenennen(store(), konto, adresse));
   if (postfaecher_) postfaecher_->umbenannt(konto, adresse);
   vektoren_->konto_umbenennen(konto, adresse);
