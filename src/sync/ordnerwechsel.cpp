@@ -36,6 +36,10 @@ bool auf_anderem_server(const std::vector<Folder>& bisher, const std::vector<Fol
   });
 }
 
+tamrek_core::Error andere_kennungen() {
+  return tamrek_core::Error::server(503, "Das Postfach liegt auf einem anderen Server.");
+}
+
 tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_view account,
                                      const std::vector<Folder>& bisher, const std::vector<Folder>& jetzt) {
   return store.gebuendelt([&]() -> tamrek_store::Result<void> {

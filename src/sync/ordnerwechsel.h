@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "core/fehler.h"
 #include "core/modell.h"
 #include "store/store.h"
 
@@ -11,6 +12,9 @@ namespace tamrek_sync {
 // ids are others.
 bool auf_anderem_server(const std::vector<tamrek_core::Folder>& bisher,
                         const std::vector<tamrek_core::Folder>& jetzt);
+
+// What fails there until a sync has led to the present ids.
+tamrek_core::Error andere_kennungen();
 
 // What the user has set for the folders of such a mailbox holds for those that they are now, and its waiting
 // jobs go there.

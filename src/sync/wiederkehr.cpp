@@ -56,7 +56,7 @@ Result<void> wiedererkennen(SyncEngine& engine, Eintragsart art, const std::vect
 Result<std::vector<Folder>> heutige_ordner(SyncEngine& engine) {
   auto ordner = TRY(engine.backend->folders());
   if (auf_anderem_server(TRY(mail_folders(engine.store, engine.account)), ordner))
-    return std::unexpected(Error::server(503, "Das Postfach liegt auf einem anderen Server."));
+    return std::unexpected(andere_kennungen());
   return ordner;
 }
 
