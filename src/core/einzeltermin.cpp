@@ -248,17 +248,8 @@ CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln,
   const bool verworfen = !blieb(er.titel, jetzt.titel, regel.titel) && !blieb(er.ort, jetzt.ort, regel.ort) &&
                          !blieb(er.nachricht, jetzt.nachricht, regel.nachricht) &&
                          (wann(jetzt) != wann(er) || wann(jetzt) == wann(regel));
-  const auto folgt = [&](const auto& war, const auto& ist, const auto& sonst) {
-    return gleicher_text(ist, war) || (verworfen && gleicher_text(ist, sonst));
-  };
   CalendarEvent danach = jetzt;
-  if (folgt(er.titel, jetzt.titel, regel.titel)) danach.titel = soll.titel;
-  if (folgt(er.ort, jetzt.ort, regel.ort)) danach.ort = soll.ort;
-  if (folgt(er.nachricht, jetzt.nachricht, regel.nachricht) &&
-      !gleicher_text(jetzt.nachricht, soll.nachricht)) {
-    danach.nachricht = soll.nachricht.value_or("");
-    danach.html = soll.html;
-  }
+  if (verworfen) wortlaut_folgen(regel, soll, danach);
   if (wann(jetzt) == wann(er) || wann(jetzt) == wann(regel)) wann(danach) = wann(soll);
   if (ist_eigener(alt)) gaeste_uebernehmen(frueher, er, danach);
   if (danach.teilnehmer != jetzt.teilnehmer)

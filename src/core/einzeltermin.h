@@ -75,7 +75,8 @@ void eigenes_merken(const CalendarEvent& alt, const Einzeltermin& einzeln, Einze
 void wortlaut_folgen(const CalendarEvent& frueher, const CalendarEvent& jetzt, CalendarEvent& termin);
 
 // The date `dort` of `neu`, with what was different about `einzeln` in `alt`. What somebody has made of it
-// since stays. `verlegbar`: no other date is in the way of a day of its own.
+// since stays, and what it says as `alt` did is for wortlaut_folgen(). `verlegbar`: no other date is in the
+// way of a day of its own.
 CalendarEvent angeglichen(const CalendarEvent& alt, const Einzeltermin& einzeln, const CalendarEvent& neu,
                           const Einzeltermin& dort, bool verlegbar);
 
