@@ -750,6 +750,32 @@ TYPED_TEST(Serien, ADateGoesToTheRoomOfItsSeriesWhoeverChangesThatMeanwhile) {
     }
 }
 
+// Before any request of the first one. One date has become longer since it was seen.
+TYPED_TEST(Serien, TwoDevicesThatDragThemToTheSameDayKeepThemAll) {
+  bool beide = true;
+  for (int vor = 0; beide; ++vor) {
+    SCOPED_TRACE(vor);
+    this->neue_serie(false);
+    Seriensoll& serie = this->alle.back();
+    const CalendarEvent gesehen = this->termin(serie, serie.termine[16]);
+    this->aendern([&](TerminEingabe& e) { e.endeMs += stunde; }, gesehen);
+    serie.termine[16].dauer = 2;
+    OK(this->postfach().termin_entfernen(this->termin(serie, serie.termine[14]).id));
+    serie.termine[14].abgesagt = true;
+    beide = false;
+    this->anbieter.http.fault({.kind = server::Fault::Kind::delay, .skip = vor, .before = [&] {
+                                 beide = true;
+                                 OK(this->ziehen(serie.id, gesehen, -tag, 1));
+                               }});
+    OK(this->ziehen(serie.id, gesehen, -tag));
+    this->anbieter.http.clear_faults();
+    for (Datumssoll& jeder : serie.termine) --jeder.regeltag;
+    EXPECT_EQ(this->ist(), this->soll());
+    this->box.discard(serie.id);
+    this->alle.clear();
+  }
+}
+
 // While the new one is being made.
 TYPED_TEST(Serien, DontBeginAnewWhenSomebodyHasDeletedThem) {
   this->neue_serie(true);

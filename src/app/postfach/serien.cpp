@@ -185,7 +185,9 @@ Result<void> ausladen(Store& store, Backend& anbieter, Serienwechsel& wechsel) {
   if (!TRY(eigene_gaeste(store, anbieter, wechsel.bisher, weg, false))) return {};
   const auto dort = TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(wechsel.bisher.id); })));
   if (!dort || wortlaut(*dort) != wortlaut(wechsel.bisher)) return {};
-  auto einzelne = TRY(einzelne_lesen(store, dort->account, anbieter, *dort));
+  auto gelesen = einzelne_lesen(store, dort->account, anbieter, *dort);
+  if (!gelesen && gelesen.error().grund() == base::Grund::veraltet) return {};
+  auto einzelne = TRY(std::move(gelesen));
   for (Einzeltermin& jeder : einzelne)
     if (const auto vorher = std::ranges::find(weg, jeder.tag, &Einzeltermin::tag);
         vorher != weg.end() && vorher->termin && jeder.termin) {
@@ -231,9 +233,17 @@ Result<std::vector<Einzeltermin>> einzelne_lesen(Store& store, const std::string
   for (const auto& versuch : TRY(versuche(store, konto, wechselnummer)))
     if (auto wechsel = letzter_stand(versuch); wechsel && wechsel->gilt && wechsel->neu.id == serie.id)
       letzter = std::move(wechsel);
+  // Compared with another version of the series, all dates could seem to be called off.
+  const auto zu_dieser = [&](std::vector<Einzeltermin> alle) -> Result<std::vector<Einzeltermin>> {
+    if (alle.empty()) return alle;
+    const auto dort = TRY(vom_anbieter(anbieter.event_by_id(serie.id)));
+    if (!dort || dort->fassung != serie.fassung)
+      return std::unexpected(ApiError::anbieter(Error::server(412, "Termine einer Serie lesen")));
+    return alle;
+  };
   // Somebody else may have moved it since.
   if (!letzter || letzter->einzelne.empty() || letzter->neu.beginn_ms != serie.beginn_ms)
-    return vom_anbieter(anbieter.einzelne(serie));
+    return zu_dieser(TRY(vom_anbieter(anbieter.einzelne(serie))));
   const auto fruehere = an_ihren_tagen(*letzter, serie);
   std::set<int64_t> tage;
   for (const auto& [tag, einzeln] : fruehere)
@@ -242,7 +252,7 @@ Result<std::vector<Einzeltermin>> einzelne_lesen(Store& store, const std::string
   for (Einzeltermin& jeder : alle)
     if (const auto frueher = fruehere.find(jeder.tag); frueher != fruehere.end())
       eigenes_merken(letzter->bisher, *frueher->second, jeder);
-  return alle;
+  return zu_dieser(std::move(alle));
 }
 
 Result<std::optional<Serienwechsel>> frueherer_wechsel(Store& store, const std::string& konto,

@@ -56,7 +56,8 @@ auto auf_neuem_stand(const F& bestellen) -> decltype(bestellen()) {
 }
 
 // What is different about single dates of a series. Of a day or an hour to which the series itself has come,
-// only the order that took it there still knows whose it was.
+// only the order that took it there still knows whose it was. An error where others have changed the series
+// since the version that is given.
 Result<std::vector<tamrek_core::Einzeltermin>> einzelne_lesen(tamrek_store::Store& store,
                                                               const std::string& konto,
                                                               tamrek_core::Backend& anbieter,

@@ -409,7 +409,7 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
       });
       const bool folgt = einzeln == wechsel.einzelne.end() || einzeln->eigentlich == jetzt.beginnMs;
       if (folgt && in_derselben_woche(von.beginnMs, jetzt.beginnMs) && jetzt.ganztaegig == von.ganztaegig)
-        von = jetzt;
+        von = {jetzt.beginnMs, jetzt.beginnMs + von.endeMs - von.beginnMs, von.ganztaegig};
       if (einzeln != wechsel.einzelne.end() && jetzt == von) wechsel.gezogen = einzeln->tag;
     } else if (geht_weiter && frueher->gezogen) {
       const auto plaetze = nachfolger(frueher->bisher, *serie, frueher->weiter, *frueher->gezogen);
