@@ -157,8 +157,10 @@ TEST_F(GanzerAssistent, MakesTheUsersOwnTaskOfNewsInASharedMailbox) {
   rufen("sync_now");
   team.deliver("bernd@kunde.example", "Rechnung 5", "Bitte begleichen.");
   rufen("sync_now");
-  EXPECT_TRUE(bald([&] { return box.count("tasks") == 1; }));
-  EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["quelleKonto"], Json(team.address));
+  const auto aufgaben = [&] { return rufen("aufgaben", {{"nurOffene", true}}); };
+  ASSERT_TRUE(bald([&] { return aufgaben().size() == 1; }));
+  EXPECT_EQ(aufgaben().at(0)["quelleKonto"], Json(team.address));
+  EXPECT_EQ(box.count("tasks"), 1u);
   EXPECT_EQ(team.count("tasks"), 0u);
 }
 
