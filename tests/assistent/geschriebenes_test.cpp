@@ -237,24 +237,26 @@ TYPED_TEST(Schreiben, TheUsersOwnWordsInADraftAreKept) {
   };
   // Nothing would bring his own words back.
   const auto nach_dem_ja = [&](const char* auftrag) {
+    const auto vorher = this->entwuerfe();
     this->auftrag(auftrag);
-    EXPECT_THAT(this->entwuerfe(), ElementsAre(HasSubstr("Liebe Eva")));
+    EXPECT_EQ(this->entwuerfe(), vorher);
     this->auftrag("ja");
     return this->entwuerfe();
   };
   this->modell->aendert("mail.entwurf", kuerzer);
   EXPECT_THAT(nach_dem_ja("Ohne Anrede"), ElementsAre("Montag passt. Bring Kuchen mit!"));
   this->modell->aendert("mail.entwurf", {{"text", "Montag passt. Bring Kuchen!"}});
-  this->auftrag("Kürzer");
-  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt. Bring Kuchen!"));
-
+  EXPECT_THAT(nach_dem_ja("Kürzer"), ElementsAre("Montag passt. Bring Kuchen!")) << "still his words";
   // He writes on while the model is thinking.
   this->modell->waehrenddessen = [&] {
     this->modell->waehrenddessen = {};
     this->schreibt_selbst("<p>Liebe Eva, Montag passt. Bring Torte mit!</p>");
   };
   for (int i = 0; i < 2; ++i) this->modell->aendert("mail.entwurf", kuerzer);
-  EXPECT_THAT(nach_dem_ja("Noch kürzer"), ElementsAre("Montag passt. Bring Torte mit!"));
+  this->auftrag("Noch kürzer");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Liebe Eva, Montag passt. Bring Torte mit!"));
+  this->auftrag("ja");
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt. Bring Torte mit!"));
 }
 
 TYPED_TEST(Schreiben, OneChangedWordLeavesTheRestOfADraftAsItIs) {

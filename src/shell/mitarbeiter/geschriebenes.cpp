@@ -9,7 +9,6 @@
 #include "app/leser/aenderungen.h"
 #include "app/leser/mail.h"
 #include "base/unicode.h"
-#include "core/texte.h"
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/ortszeit.h"
 #include "shell/abgleich/postausgang.h"
@@ -108,7 +107,8 @@ Geschriebenes aus_aufruf(const AppState& state, const Aktion& aktion) {
   for (const auto& [name, wert] : alle.members())
     if (!name.starts_with(vermerk) && name != "ausEntwurf") eintrag.argumente.set(name, wert);
   if (ist_brief(aktion.werkzeug)) {
-    const std::string text = alle[wortlaut].text_or(alle["text"].text_or());
+    const std::string text =
+        base::replace_all(alle[wortlaut].text_or(alle["text"].text_or()), "[Bild]", "");  // a card's sign
     eintrag.argumente.set("text", werkzeuge::eigener_text(state, alle, text));
     eintrag.namen = Json::object(
         {{"anhaenge", namen_der(alle["_vemraAnhaenge"])}, {"bezug", alle["_vemraBezug"]["betreff"]}});
@@ -117,9 +117,10 @@ Geschriebenes aus_aufruf(const AppState& state, const Aktion& aktion) {
   return eintrag;
 }
 
-// Whether the assistant's own words stand in the draft. Where a call has named none, they may be anybody's.
+// Whether the assistant's own words stand in the draft. Where a call has named none, they may be anybody's,
+// and with those that needed a yes some of the user's have stayed.
 bool schrieb_er_selbst(const Aktion& aktion, const Json& geschrieben, const Geschriebenes& entwurf) {
-  return !aktion.argumente.find(wortlaut) &&
+  return !aktion.argumente.find(wortlaut) && !aktion.argumente.find(werkzeuge::text_geht) &&
          werkzeuge::gleiche_worte(geschrieben["text"].text_or(), entwurf.argumente["text"].text_or());
 }
 
@@ -139,9 +140,8 @@ void mit_entwurf(const AppState& state, const Aktion& aktion, const tamrek_app::
     const Json heute = werkzeuge::als_aufruf(entwurf, eintrag.entwurf["konto"].text_or());
     for (const auto& [name, wert] : heute.members()) eintrag.argumente.set(name, wert);
     const Json geschrieben = eintrag.argumente;
-    const std::string ganzer =
-        entwurf.html ? tamrek_core::text_mit_verweisen(*entwurf.html) : base::join(entwurf.body, "\n\n");
-    eintrag.argumente.set("text", werkzeuge::eigener_text(state, eintrag.argumente, ganzer));
+    eintrag.argumente.set(
+        "text", werkzeuge::eigener_text(state, eintrag.argumente, werkzeuge::entwurfstext(entwurf)));
     eintrag.entwurf.set("vonHand", !schrieb_er_selbst(aktion, geschrieben, eintrag));
     eintrag.namen.set("anhaenge", namen_der(base::as_json(entwurf.anhaenge))).set("kennung", entwurf.id);
     eintrag.stand = "Entwurf";

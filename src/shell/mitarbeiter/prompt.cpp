@@ -132,7 +132,8 @@ constexpr std::string_view im_gespraech =
     "Alles andere bleibt, auch Text, Empfänger und Anhänge. Was noch nicht gesendet ist, gibt es danach nur "
     "so. Will er es zusätzlich („das Gleiche auch an Carla“), nenne kein ersetzt, sondern alle Felder. Was "
     "wartet, bereite nicht noch einmal vor. Will er es nicht mehr, antworte ohne Werkzeug und mit ersetzt "
-    "als einzigem Argument.\n";
+    "als einzigem Argument; einen Entwurf nimmst du mit mail.entfernen weg, seine Kennung steht unter "
+    "namen.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "

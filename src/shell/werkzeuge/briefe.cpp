@@ -324,7 +324,7 @@ Json anschrift(const MessageDetailDto& entwurf) {
 // What the call puts something else in the place of.
 Json bisheriges(const MessageDetailDto& entwurf, const Json& argumente) {
   Json bisher = Json::object(), alles = anschrift(entwurf);
-  alles.set("text", wortlaut(entwurf));
+  alles.set("text", entwurfstext(entwurf));
   for (const auto& [feld, wert] : alles.members())
     if (const Json* neu = argumente.find(feld);
         neu && neu->size() + neu->text_or().size() > 0 && *neu != wert)
@@ -357,16 +357,6 @@ void ergaenzen(const Json& seine, Json& argumente) {
   argumente.set(ergaenzt, std::move(ergaenzte));
 }
 
-// The draft with other words. Tables, links and pictures that nobody has touched stay. Not where it holds
-// what can't be seen: the user answers for all that leaves.
-std::optional<std::string> mit_worten(const MessageDetailDto& entwurf, const std::string& text) {
-  if (!entwurf.html) return std::nullopt;
-  const std::string html = html_davon(entwurf),
-                    zu_sehen = base::replace_all(tamrek_core::ganzer_text(html), "[Bild]", "");
-  if (!gleiche_worte(zu_sehen, tamrek_core::text_mit_verweisen(html))) return std::nullopt;
-  return tamrek_core::html_mit_text(html, text);
-}
-
 // Whether it says more than its words.
 bool ist_gestaltet(const MessageDetailDto& entwurf) {
   static constexpr std::string_view schlichte[] = {"html", "head", "meta",       "title", "body",
@@ -380,6 +370,50 @@ bool ist_gestaltet(const MessageDetailDto& entwurf) {
   return false;
 }
 
+// The words in its tables, lists and links.
+std::string eingefasstes(std::string_view html) {
+  static constexpr std::string_view fassungen[] = {"table", "ul", "ol", "a"};
+  std::string worte;
+  int offen = 0;
+  for (tamrek_core::HtmlStuecke stuecke(html); stuecke.weiter();) {
+    using Art = tamrek_core::HtmlStuecke::Art;
+    if (stuecke.art() == Art::text && offen > 0)
+      worte += stuecke.text();
+    else if (stuecke.art() != Art::text && std::ranges::count(fassungen, stuecke.name()) != 0)
+      offen += stuecke.art() == Art::anfang ? 1 : stuecke.art() == Art::ende ? -1 : 0;
+  }
+  return worte;
+}
+
+std::vector<std::string> zeilen(const std::string& text) {
+  std::vector<std::string> alle;
+  for (const std::string_view zeile : base::split(text, '\n'))
+    if (!base::blank(zeile)) alle.push_back(base::collapse_space(zeile));
+  return alle;
+}
+
+// The draft with other words, as long as its tables, lists and links keep theirs. None: it has to be written
+// anew.
+std::optional<std::string> mit_worten(const MessageDetailDto& entwurf, const std::string& text) {
+  if (!ist_gestaltet(entwurf)) return std::nullopt;
+  const std::string html = html_davon(entwurf);
+  // The same lines without the bars that show a model the cells.
+  const auto gelesene = zeilen(entwurfstext(entwurf)), ihre = zeilen(tamrek_core::text_mit_verweisen(html));
+  if (gelesene.size() != ihre.size()) return std::nullopt;
+  std::vector<std::string> gewollte;
+  for (const std::string_view zeile : base::split(text, '\n')) {
+    const auto wie = std::ranges::find(gelesene, base::collapse_space(zeile));
+    gewollte.push_back(wie == gelesene.end() ? std::string(zeile)
+                                             : ihre[static_cast<size_t>(wie - gelesene.begin())]);
+  }
+  const std::string ganzer = base::join(gewollte, "\n");
+  std::string neu = tamrek_core::html_mit_text(html, ganzer);
+  if (eingefasstes(neu) != eingefasstes(html) ||
+      zeilen(tamrek_core::text_mit_verweisen(neu)) != zeilen(ganzer))
+    return std::nullopt;
+  return neu;
+}
+
 // A model that writes a draft anew has read it before. What somebody has written in it since would be lost.
 Result<void> noch_wie_gelesen(tamrek_store::Store& store, const tamrek_app::Vorgaenger& gelesener,
                               const std::string& heute) {
@@ -391,10 +425,10 @@ Result<void> noch_wie_gelesen(tamrek_store::Store& store, const tamrek_app::Vorg
 
 // In the version that it has while the user decides. What stands there leaves as it is; words that differ
 // take its place, and nothing of how it looked is left.
-Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
+Result<std::optional<MessageDetailDto>> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Json ersetzt = argumente[ersetzter_entwurf];
   const std::string id = ersetzt["kennung"].text_or(Argumente(argumente).text("ausEntwurf"));
-  if (id.empty()) return {};
+  if (id.empty()) return std::nullopt;
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   tamrek_store::Store& store = leser.store();
   const std::string konto = ersetzt.is_object()
@@ -419,15 +453,20 @@ Result<void> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   TRY(anhaenge_bedacht(ruf, leser, "Der Entwurf", ganzer, argumente));
   if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
-  } else {  // the draft is gone afterwards, with what the user may have meant to send
-    if (ersetzt["vonHand"] == Json(true)) argumente.set(text_geht, true);
-    Json bleibt = argumente[merkmal_bleibt];
-    if (ist_gestaltet(ganzer) && !(ersetzt.is_object() && mit_worten(ganzer, "")))
-      bleibt.push_back("Formatierung und Bilder des Entwurfs");
-    if (ersetzt.is_null()) bleibt.push_back("Wortlaut des Entwurfs");  // else it was to be another one
-    if (!bleibt.is_null()) argumente.set(merkmal_bleibt, std::move(bleibt));
+    return std::nullopt;
   }
-  return {};
+  if (ersetzt["vonHand"] == Json(true)) argumente.set(text_geht, true);
+  return ganzer;
+}
+
+// The draft is gone afterwards, with what the user may have meant to send.
+void verluste_nennen(const MessageDetailDto& entwurf, Json& argumente) {
+  const bool ersetzt = argumente[ersetzter_entwurf].is_object();
+  Json bleibt = argumente[merkmal_bleibt];
+  if (ist_gestaltet(entwurf) && !(ersetzt && mit_worten(entwurf, argumente["text"].text_or())))
+    bleibt.push_back("Formatierung und Bilder des Entwurfs");
+  if (!ersetzt) bleibt.push_back("Wortlaut des Entwurfs");  // else it was to be another one
+  if (!bleibt.is_null()) argumente.set(merkmal_bleibt, std::move(bleibt));
 }
 
 // The last letter that left this conversation was just the same. An impatient user asks for it twice.
@@ -447,7 +486,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
       argumente.set(feld, TRY(mailadressen(genannte)));
   if (const std::string* betreff = argumente["betreff"].text())  // one line, here as in the letter
     argumente.set("betreff", base::collapse_space(*betreff));
-  TRY(entwurf_vorbereiten(ruf, argumente));
+  const auto umgeschriebener = TRY(entwurf_vorbereiten(ruf, argumente));
   const bool woertlich = argumente.find(merkmal_wortlaut) != nullptr;
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
@@ -478,6 +517,7 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
       return std::unexpected("Die Antwort hat keinen Text.");
     if (!woertlich) argumente.set("text", text + unten.block());
   }
+  if (umgeschriebener) verluste_nennen(*umgeschriebener, argumente);
   const Argumente ganze(argumente);
   if (senden && ganze.liste("an").empty()) return std::unexpected("Ohne Empfänger geht das nicht.");
   TRY(ganze.pflicht("betreff"));
@@ -561,6 +601,13 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
 std::string eigener_text(const AppState& state, const Json& argumente, std::string text) {
   const auto gefunden = bezug(state, Argumente(argumente));  // whoever has thrown it away sees all
   return gefunden && *gefunden ? eigener_text(std::move(text), zitat(**gefunden)) : text;
+}
+
+std::string entwurfstext(const MessageDetailDto& entwurf) {
+  if (!entwurf.html) return base::join(entwurf.body, "\n\n");
+  std::string zu_sehen = tamrek_core::text_mit_verweisen(*entwurf.html),
+              alles = base::replace_all(tamrek_core::ganzer_text(*entwurf.html), "[Bild]", "");
+  return gleiche_worte(alles, zu_sehen) ? alles : zu_sehen;
 }
 
 bool gleiche_worte(std::string_view a, std::string_view b) {

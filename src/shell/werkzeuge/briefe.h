@@ -21,6 +21,9 @@ std::string eigener_text(const AppState& state, const base::Json& argumente, std
 // Letters and digits alone count: providers and models write lines, quotes and bullets in other ways.
 bool gleiche_worte(std::string_view a, std::string_view b);
 
+// What a draft says, with bars between the cells of its tables and where links lead.
+std::string entwurfstext(const tamrek_app::MessageDetailDto& entwurf);
+
 // Whom a draft goes to, what it is called, and its files, as a call names them.
 base::Json als_aufruf(const tamrek_app::MessageDetailDto& entwurf, const std::string& konto);
 
