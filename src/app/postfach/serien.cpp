@@ -235,7 +235,8 @@ Result<std::vector<Einzeltermin>> einzelne_lesen(Store& store, const std::string
       letzter = std::move(wechsel);
   // Compared with another version of the series, all dates could seem to be called off.
   const auto zu_dieser = [&](std::vector<Einzeltermin> alle) -> Result<std::vector<Einzeltermin>> {
-    if (alle.empty()) return alle;
+    if (std::ranges::all_of(alle, [](const Einzeltermin& jeder) { return jeder.termin.has_value(); }))
+      return alle;
     const auto dort = TRY(vom_anbieter(anbieter.event_by_id(serie.id)));
     if (!dort || dort->fassung != serie.fassung)
       return std::unexpected(ApiError::anbieter(Error::server(412, "Termine einer Serie lesen")));
