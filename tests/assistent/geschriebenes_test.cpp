@@ -275,6 +275,26 @@ TYPED_TEST(Schreiben, OneChangedWordLeavesTheRestOfADraftAsItIs) {
             "<p>Liebe Eva,</p>" + std::string(bestand));
 }
 
+TYPED_TEST(Schreiben, ALetterThatWaitsForItsYesKeepsItsTable) {
+  constexpr const char* bestand =
+      "<table><tr><td>Winde</td><td></td><td>7</td></tr></table><p>Foto:</p><img "
+      "src=\"data:image/gif;base64,R0lGODlhAQABAAAAACw=\">";
+  this->entwirft();
+  this->schreibt_selbst("<p>Hallo Eva,</p>" + std::string(bestand));
+  this->abgleichen();
+  this->modell->aendert("mail.senden");
+  this->auftrag("Schick das ab");
+  this->modell->aendert("mail.senden", [](const Json& bisher) {
+    return Json::object({{"text", base::replace_all(bisher["text"].text_or(), "Hallo", "Liebe")}});
+  });
+  this->auftrag("Liebe statt Hallo");
+  this->auftrag("ja, " + this->offene_karte());
+  ASSERT_EQ(this->gesendete().size(), 1u);
+  const std::string html = this->box.content(this->box.items("sentitems")[0])->html;
+  EXPECT_THAT(html, testing::AllOf(HasSubstr("Liebe Eva"), HasSubstr("<td>Winde</td><td></td><td>7</td>"),
+                                   HasSubstr("<img"), Not(HasSubstr("[Bild]")), Not(HasSubstr("|"))));
+}
+
 TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {
   this->entwirft();
   this->schreibt_selbst("<p>Bis Montag!</p>", /*senden=*/true);
