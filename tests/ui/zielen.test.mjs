@@ -200,10 +200,14 @@ test("who ticks off with the keys goes on to the next that they saw, and the lis
     await p.rufe("aufgabe_merken", { titel: `Posten ${i}`, erledigt: false, formular: `posten ${i}` });
   const liste = seite.getByRole("listbox", { name: "Aufgaben" });
   const posten = (i) => liste.getByRole("option", { name: `Posten ${i}` });
+  // Only the rows around those that are seen are there, and who scrolls on and on sees no new ones.
+  await bis(() => liste.evaluate((e) => e.scrollHeight > 2000), "the list is long");
   await bis(async () => {
-    await liste.evaluate((e) => (e.scrollTop = 1e6));
-    return posten(20).count();
-  }, "the list is long");
+    if (await posten(20).count()) return true;
+    await liste.evaluate((e) => (e.scrollTop = (e.scrollTop + 300) % e.scrollHeight));
+    await new Promise((weiter) => setTimeout(weiter, 300));
+    return false;
+  });
   // It is the first one that can be seen.
   const oben = (await liste.boundingBox()).y;
   const { y } = await posten(20).boundingBox();
