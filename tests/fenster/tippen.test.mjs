@@ -378,11 +378,15 @@ test("the mouse selects from one's own words into the middle of a quotation", as
       }
     }, wort);
   const gewaehlt = () => brief.frage(() => getSelection().toString().replace(/\s+/g, " "));
-  for (const [von, nach, auswahl, rest] of [
-    ["eigenes", "zwei", /^eigenes .*Eins $/, "Oben zwei drei Vier fünf sechs Unten anderes"],
-    ["anderes", "fünf", /^fünf sechs Unten $/, "Oben eigenes Eins zwei drei Vier anderes"],
+  for (const [von, nach, tiefer, auswahl, rest] of [
+    ["eigenes", "zwei", 0, /^eigenes .*Eins $/, "Oben zwei drei Vier fünf sechs Unten anderes"],
+    ["anderes", "fünf", 0, /^fünf sechs Unten $/, "Oben eigenes Eins zwei drei Vier anderes"],
+    // In the gap above the first line.
+    ["eigenes", "Eins", -16, /^eigenes .*: ?$/, "Oben Eins zwei drei Vier fünf sechs Unten anderes"],
   ]) {
-    await brief.mouse.drag(await vor(von), await vor(nach), async () => auswahl.test(await gewaehlt()));
+    const ziel = await vor(nach);
+    ziel.y += tiefer;
+    await brief.mouse.drag(await vor(von), ziel, async () => auswahl.test(await gewaehlt()));
     await druecke(brief, "Delete");
     await bis(async () => (await worte()) === rest, rest);
     await druecke(brief, "Control+z");

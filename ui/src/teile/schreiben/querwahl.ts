@@ -75,6 +75,13 @@ function kopiere(bereich: Range, ablage: DataTransfer): void {
 /** Keys for the whole text. With any other the editor would read and show its own selection. */
 const istBefehl = (e: KeyboardEvent) => (e.ctrlKey || e.metaKey) && /^[ayz]$/i.test(e.key);
 
+/** Where the mouse is in a quotation. In the margin around it that is the place beside the mouse. */
+function stelleIn(insel: HTMLElement, { clientX, clientY }: MouseEvent): Range | null {
+  const { left, right, top, bottom } = insel.firstElementChild!.getBoundingClientRect();
+  const zwischen = (von: number, wert: number, bis: number) => Math.max(von + 1, Math.min(wert, bis - 1));
+  return document.caretRangeFromPoint(zwischen(left, clientX, right), zwischen(top, clientY, bottom));
+}
+
 function fuehre(view: EditorView): () => void {
   /** The mouse has begun a selection in one's own words. */
   let zieht = false;
@@ -92,13 +99,16 @@ function fuehre(view: EditorView): () => void {
   hoere(window, "mouseup", () => (zieht = false));
   hoere<MouseEvent>(window, "mousemove", (e) => {
     if (!zieht || !e.buttons) return;
-    const ort = inselUm(e.target as Node) && document.caretRangeFromPoint(e.clientX, e.clientY);
-    if (!ort || !inselUm(ort.startContainer)) {
+    const insel = inselUm(e.target as Node);
+    if (!insel) {
       if (querwahl(view)) view.focus(); // shows the editor's own selection again
       return;
     }
+    // The editor would select all of the quotation, and scroll to its end.
     e.preventDefault();
     e.stopImmediatePropagation();
+    const ort = stelleIn(insel, e);
+    if (!ort || !inselUm(ort.startContainer)) return;
     const anfang = view.domAtPos(view.state.selection.anchor);
     getSelection()!.setBaseAndExtent(anfang.node, anfang.offset, ort.startContainer, ort.startOffset);
   });
