@@ -35,8 +35,15 @@ test("… and that is the one of the folder again once a search has ended that l
   await geheZu(eigenes);
   await seite.keyboard.press("Control+f");
   await seite.keyboard.type("Flaschenzug");
-  await seite.getByRole("button", { name: "In allen Postfächern suchen" }).click();
-  await seite.locator(".qd-zeile", { hasText: "Ole Hansen" }).click();
+  // The last letters' search may still take the button away under the mouse.
+  const ueberall = seite.getByRole("button", { name: "In allen Postfächern suchen" });
+  const treffer = seite.locator(".qd-zeile", { hasText: "Ole Hansen" });
+  await ueberall.waitFor();
+  await bis(async () => {
+    if (await ueberall.count()) await ueberall.click();
+    return treffer.count();
+  });
+  await treffer.click();
   await seite.getByText("Wann kommt er?").first().waitFor();
   await kommtVon(await p.neuesFenster(() => seite.keyboard.press("Control+n")), vertrieb);
   await seite.keyboard.press("Control+f");
