@@ -232,6 +232,8 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
       if (const auto [neueste, neu] = entwuerfe.emplace(konto + " " + heute, alle.size()); !neu) {
         if (Geschriebenes& sie = alle[neueste->second]; sie.entwurf.is_object()) {
           sie.fruehere.push_back(jede.id);
+          // Its text is read for what isn't known yet.
+          if (!sie.davor.is_null() && sie.entwurf["vonHand"] != Json(true)) continue;
           const Json damals = aus_aufruf(gang.state, jede).argumente;
           if (sie.davor.is_null()) sie.davor = anders_als(sie.argumente, damals);
           if (schrieb_er_selbst(jede, damals, sie)) sie.entwurf.set("vonHand", false);

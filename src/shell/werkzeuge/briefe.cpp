@@ -190,8 +190,8 @@ Zitat zitat(const Bezug& bezug) {
   if (nachricht.html) {
     const std::string brief = tamrek_core::brieftext(*nachricht.html);
     text.clear();
-    for (const std::string_view zeile :
-         base::split(brief, '\n'))  // without empty ones: the user reads it on a card
+    // Without empty lines: the user reads it on a card.
+    for (const std::string_view zeile : base::split(brief, '\n'))
       if (!base::blank(zeile)) (text += text.empty() ? "" : "\n") += zeile;
     worte.push_back(tamrek_core::text_mit_verweisen(*nachricht.html));
   }
@@ -423,8 +423,8 @@ Result<void> noch_wie_gelesen(tamrek_store::Store& store, const tamrek_app::Vorg
   return std::unexpected("Der Entwurf wurde eben geändert. Wie er jetzt lautet, steht in geschriebenes.");
 }
 
-// In the version that it has while the user decides. What stands there leaves as it is; words that differ
-// take its place, and nothing of how it looked is left.
+// In the version that it has while the user decides. What stands there leaves as it is. Answers the draft
+// when words that differ take its place.
 Result<std::optional<MessageDetailDto>> entwurf_vorbereiten(const Ruf& ruf, Json& argumente) {
   const Json ersetzt = argumente[ersetzter_entwurf];
   const std::string id = ersetzt["kennung"].text_or(Argumente(argumente).text("ausEntwurf"));
