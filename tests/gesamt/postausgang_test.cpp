@@ -15,6 +15,16 @@ struct Postausgang : Gesamt {
   void sende(const char* betreff) {
     rufen("senden", {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", betreff}, {"html", "x"}});
   }
+  // Saves a draft, and gives the letter that it becomes.
+  void sichere_entwurf(Json& brief) {
+    brief = Json::object(
+        {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Angebot"}, {"html", "<p>Anbei.</p>"}});
+    programm->rufen("entwurf_speichern", brief);
+    ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+    const Json id = nachricht("Angebot")["id"],
+               offen = rufen("entwurf_oeffnen", {{"id", id}, {"konto", anna}});
+    brief.set("ersetzt", Json::object({{"konto", anna}, {"id", id}, {"fassung", offen["fassung"]}}));
+  }
 };
 
 TEST_F(Postausgang, AnEditThatIsGivenUpIsUndoneInTheLocalCopy) {
@@ -318,18 +328,10 @@ TEST_F(Postausgang, ADiscardedLetterGivesItsDraftBack) {
   starten(3000);
   ASSERT_TRUE(exchange());
   rufen("sync_now");
-  const auto brief = [](const Json& ersetzt) {
-    return Json::object({{"an", Json::list({"bernd@kunde.example"})},
-                         {"betreff", "Angebot"},
-                         {"html", "<p>Anbei.</p>"},
-                         {"ersetzt", ersetzt}});
-  };
-  programm->rufen("entwurf_speichern", brief({}));
-  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
-  const Json id = nachricht("Angebot")["id"], offen = rufen("entwurf_oeffnen", {{"id", id}, {"konto", anna}});
+  Json brief;
+  ASSERT_NO_FATAL_FAILURE(sichere_entwurf(brief));
   ews.fault({.kind = server::Fault::Kind::refuse, .match = "SendItem", .status = 500, .times = -1});
-  programm->rufen("senden",
-                  brief(Json::object({{"konto", anna}, {"id", id}, {"fassung", offen["fassung"]}})));
+  programm->rufen("senden", brief);
   ASSERT_TRUE(bald([&] { return rufen("postausgang").at(0)["vielleichtGesendet"] == Json(true); }));
   EXPECT_TRUE(nachricht("Angebot").is_null());
   const Json marke = rufen("postausgang").at(0)["marke"];
@@ -347,20 +349,11 @@ TEST_F(Postausgang, ALetterGoesAtOnceThoughItsMailboxHasMovedSinceItWasADraft) {
     starten(1);
     ASSERT_TRUE(verbinden());
     rufen("sync_now");
-    const auto brief = [](const Json& ersetzt) {
-      return Json::object({{"an", Json::list({"bernd@kunde.example"})},
-                           {"betreff", "Angebot"},
-                           {"html", "<p>Anbei.</p>"},
-                           {"ersetzt", ersetzt}});
-    };
-    programm->rufen("entwurf_speichern", brief({}));
-    ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
-    const Json id = nachricht("Angebot")["id"],
-               offen = rufen("entwurf_oeffnen", {{"id", id}, {"konto", anna}});
+    Json brief;
+    ASSERT_NO_FATAL_FAILURE(sichere_entwurf(brief));
     const size_t vorher = versandt().size();
     box.move_away();
-    programm->rufen("senden",
-                    brief(Json::object({{"konto", anna}, {"id", id}, {"fassung", offen["fassung"]}})));
+    programm->rufen("senden", brief);
     EXPECT_TRUE(bald([&] {
       return versandt().size() == vorher + 1 && box.count("drafts") == 0 && rufen("postausgang").size() == 0;
     })) << rufen("postausgang").write();
