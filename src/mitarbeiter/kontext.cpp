@@ -210,16 +210,19 @@ struct Bezug {
 };
 
 Result<Bezuege> bezuege(Speicher& speicher, int64_t gespraech) {
-  // What finished jobs keep of their calls: see `erledigtes_leeren`.
+  // What finished jobs keep of their calls: see `erledigtes_leeren`. Of many ids nobody can tell which one is
+  // meant, and a part of them looks like all.
+  constexpr size_t hoechstens = 8;
   const auto alle = TRY(speicher.db().all<Bezug>(
       "SELECT n.id,(SELECT json_group_array(k) FROM (SELECT b.inhalt->>'$.kontext.kennung' k UNION SELECT "
-      "coalesce(value->>'$.argumente.kennung',value->>'$.kennung') FROM json_each(b.inhalt,'$.dialog') LIMIT "
-      "9) WHERE k!='') FROM nachrichten n JOIN arbeit b ON b.id=n.arbeit WHERE n.gespraech=? AND "
+      "coalesce(value->>'$.argumente.kennung',value->>'$.kennung') FROM json_each(b.inhalt,'$.dialog')) "
+      "WHERE k!='') FROM nachrichten n JOIN arbeit b ON b.id=n.arbeit WHERE n.gespraech=? AND "
       "n.rolle='assistent' AND json_valid(b.inhalt) ORDER BY n.id DESC LIMIT 10",
       gespraech));
   Bezuege jede;
   for (const Bezug& bezug : alle)
-    if (Json kennungen = TRY(Json::parse(bezug.kennungen)); kennungen.size() > 0)
+    if (Json kennungen = TRY(Json::parse(bezug.kennungen));
+        kennungen.size() > 0 && kennungen.size() <= hoechstens)
       jede.emplace(bezug.nachricht, std::move(kennungen));
   return jede;
 }

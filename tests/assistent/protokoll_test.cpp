@@ -1,7 +1,9 @@
 // What the conversation shows of a job, whatever the model says about it.
 #include "app/dto/ablage.h"
 #include "app/leser/ablage.h"
+#include "app/leser/aenderungen.h"
 #include "assistent/umgebung.h"
+#include "base/bald.h"
 #include "shell/mitarbeiter/stand.h"
 #include "shell/modell/modell.h"
 #include "store/einblick.h"
@@ -584,6 +586,44 @@ TEST_F(Protokoll, TheModelKnowsWhatWasThereBefore) {
   ASSERT_NE(argumente.find("faelligMs"), nullptr) << argumente.write();
   EXPECT_TRUE(argumente["faelligMs"].is_null());
   EXPECT_EQ(argumente["_vemraBisher"]["faelligMs"], Json(zuerst));
+}
+
+template <class Anbieter>
+struct Zurueckgeholt : AssistentBei<Anbieter> {
+  void abgleichen() {
+    EXPECT_TRUE(bald([&] { return OK(tamrek_app::postausgang(this->leser())).empty(); }));
+    OK(sync_now(this->api, now_ms()));
+  }
+};
+TYPED_TEST_SUITE(Zurueckgeholt, tamrek_app::AlleAnbieter, tamrek_app::Namen);
+
+// Titles repeat, and filing gives each mail another id.
+TYPED_TEST(Zurueckgeholt, EveryMailComesBackByItsLineInTheRecord) {
+  constexpr size_t viele = 10;
+  const std::string ablage = OK(this->postfach().ordner_anlegen("Ablage", {})).id;
+  for (size_t i = 0; i < viele; ++i)
+    this->modell->ruft("mail.verschieben",
+                       {{"kennung", this->mail("eva@hafen.example", "Motor", "Heiß.")}, {"ordner", ablage}});
+  const size_t sonst = this->box.count("inbox") - viele;
+  this->modell->sagt("Alle abgelegt.");
+  EXPECT_EQ(this->auftrag("Leg sie ab"), "");
+  this->abgleichen();
+  EXPECT_EQ(this->box.count("inbox"), sonst);
+
+  for (size_t i = 0; i < viele; ++i)
+    this->modell->liest([i](const Json& anfrage) {
+      EXPECT_FALSE(anfrage["verlauf"].write().contains("bezug")) << "a part of them looks like all";
+      const std::string zeile = anfrage["verlauf"].at(i + 1)["text"].text_or();  // below his order
+      const size_t kennung = zeile.find("Kennung ") + 8, davor = zeile.find(", davor ");
+      return Drehbuch::schritt(
+          "", "mail.verschieben",
+          Json::object({{"kennung", zeile.substr(kennung, davor - kennung)},
+                        {"ordner", Json::parse(zeile.substr(davor + 8)).value()["ordner"]}}));
+    });
+  this->modell->sagt("Alle sind zurück.");
+  EXPECT_EQ(this->auftrag("Hol sie alle wieder zurück"), "");
+  this->abgleichen();
+  EXPECT_EQ(this->box.count("inbox"), sonst + viele) << this->aktionen();
 }
 
 // Only appointments remind.

@@ -570,10 +570,9 @@ Result<void> freigabe_ausfuehren(Gang& gang) {
     TRY(speicher.aktion_ende(aktion.id, Aktionsstand::erledigt, ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
     TRY(speicher.rueckmeldung(aktion.id));  // nobody waits for it when the job was stopped
-    const Json bisher = davor(aufruf.argumente, ergebnis_zeichen);
     TRY(melden(gang, "Freigegebene Aktion ausgeführt: " + aufruf.name + ". Ergebnis: " +
                          std::string(base::first_chars(ergebnis.write(), fortschritt_zeichen)) +
-                         (bisher.size() == 0 ? "" : ", davor " + bisher.write())));
+                         weg_zurueck(aufruf.argumente, ergebnis, ergebnis_zeichen)));
     return speicher.beenden(gang.id);
   }));
 }

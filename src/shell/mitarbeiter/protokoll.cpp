@@ -26,9 +26,8 @@ struct Eintragung {
   std::string was;
   Json argumente;
   std::string grund = {};    // "": it has happened
-  std::string kennung = {};  // by which the model changes it when the user thinks better of it
   std::string hinweis = {};  // what the tool can't do of what he may expect
-  Json davor = {};           // what was there, for the model: he may want it back
+  std::string zurueck = {};  // see `weg_zurueck`
 };
 
 Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::string& was_fuer_modell) {
@@ -39,9 +38,7 @@ Result<void> eintragen(Gang& gang, const Eintragung& eintragung, const std::stri
        {"grund", getan ? Json() : Json(eintragung.grund)},
        {"hinweis", eintragung.hinweis.empty() ? Json() : Json(eintragung.hinweis)},
        {"vermerk", std::string(eintragung.werkzeug) + was + ": " +
-                       (getan ? "ausgeführt" : "nicht ausgeführt. " + eintragung.grund) +
-                       (eintragung.kennung.empty() ? "" : ", Kennung " + eintragung.kennung) +
-                       (eintragung.davor.size() == 0 ? "" : ", davor " + eintragung.davor.write())},
+                       (getan ? "ausgeführt" : "nicht ausgeführt. " + eintragung.grund) + eintragung.zurueck},
        {"was", eintragung.was},
        {"werkzeug", eintragung.werkzeug}});
   return gang.speicher.sagen(gang.id, "aktion", text.write(), now_ms());
@@ -197,13 +194,16 @@ bool selbes_vorhaben(const Versuch& frueher, const std::string& titel, const Ver
 
 }  // namespace
 
-Json davor(const Json& benannte, size_t zeichen) {
+std::string weg_zurueck(const Json& benannte, const Json& ergebnis, size_t zeichen) {
+  std::string weg;
+  for (const Json* kennung : {&ergebnis["kennung"], &ergebnis["entwurf"], &benannte["kennung"]})
+    if (weg.empty() && !base::blank(kennung->text_or())) weg = ", Kennung " + kennung->text_or();
   Json werte = benannte["_vemraBisher"];
-  if (werte.size() == 0) return Json::object();
+  if (werte.size() == 0) return weg;
   // The days of an appointment that still lasts whole days are no times.
   if (const Json* tage = benannte.find("ganztaegig"); tage && !werte.find("ganztaegig"))
     werte.set("ganztaegig", *tage);
-  return mit_ortszeiten(gekuerzt(werte, zeichen));
+  return weg + ", davor " + mit_ortszeiten(gekuerzt(werte, zeichen)).write();
 }
 
 Json benannt(Gang& gang, const Werkzeug& werkzeug, Json argumente) {
@@ -223,9 +223,8 @@ Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& b
                    {.werkzeug = werkzeug,
                     .was = was,
                     .argumente = benannte,
-                    .kennung = ergebnis["kennung"].text_or(ergebnis["entwurf"].text_or()),
                     .hinweis = ergebnis["eingereiht"] == Json(true) ? "" : ergebnis["hinweis"].text_or(),
-                    .davor = davor(benannte, laengster_titel)},
+                    .zurueck = weg_zurueck(benannte, ergebnis, laengster_titel)},
                    was);
 }
 Result<void> ungetanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,

@@ -12,9 +12,9 @@ namespace tamrek::mitarbeiter {
 // A call's arguments with what their ids stand for. Before the call, which may change that.
 Json benannt(Gang& gang, const werkzeuge::Werkzeug& werkzeug, Json argumente);
 
-// The former values of what a call has changed, which the model was allowed to change and so may know: he may
-// want them back. Texts with so many characters.
-Json davor(const Json& benannte, size_t zeichen);
+// For the model, behind what it has done: which entry that was and what was there before, since the user may
+// want it back. Texts with so many characters.
+std::string weg_zurueck(const Json& benannte, const Json& ergebnis, size_t zeichen);
 
 // What has happened without the user's yes. What he was asked for has a card, which tells it.
 Result<void> getanes_zeigen(Gang& gang, std::string_view werkzeug, const Json& benannte,
