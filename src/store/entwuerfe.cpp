@@ -43,12 +43,15 @@ Result<bool> ist_entwurf(Store& store, std::string_view account, std::string_vie
   return nur_hier(id) || !TRY(heutige_fassung(store, account, id)).empty();
 }
 
-Result<std::optional<ItemId>> gesendete_kopie(Store& store, std::string_view account, std::string_view marke,
-                                              int64_t gesendet) {
+Result<std::optional<Nachrichtenstelle>> gesendete_kopie(Store& store, std::string_view marke) {
   constexpr int64_t uhren_gehen_anders = 86'400'000;
-  return store.db().first<ItemId>(
-      "SELECT id FROM messages WHERE account = ?1 AND received_at >= ?3 AND internet_id = ?2 LIMIT 1",
-      account, tamrek_core::internet_id_der_post(marke), gesendet - uhren_gehen_anders);
+  // Who writes to himself has it twice, and only the one that he sent names all who got it.
+  return store.db().first<Nachrichtenstelle>(
+      "SELECT m.account, m.id FROM outbox o JOIN messages m ON m.account = o.account AND m.received_at "
+      "BETWEEN o.created_at - ?3 AND ifnull(o.done_at, o.created_at) + ?3 AND m.internet_id = ?2 WHERE "
+      "o.client_token = ?1 ORDER BY m.folder IN (SELECT id FROM folders WHERE account = o.account AND "
+      "role = 'sent') DESC LIMIT 1",
+      marke, tamrek_core::internet_id_der_post(marke), uhren_gehen_anders);
 }
 
 Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,

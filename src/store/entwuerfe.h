@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/auftrag.h"
+#include "store/nachrichten_lesen.h"
 #include "store/store.h"
 
 // Drafts that a newer version, or the sent letter, takes the place of.
@@ -30,8 +31,7 @@ Result<std::string> heutige_fassung(Store& store, std::string_view account, std:
 Result<bool> ist_entwurf(Store& store, std::string_view account, std::string_view id);
 
 // What lies here of a letter, by the mark of the job that has sent it.
-Result<std::optional<ItemId>> gesendete_kopie(Store& store, std::string_view account, std::string_view marke,
-                                              int64_t gesendet);
+Result<std::optional<Nachrichtenstelle>> gesendete_kopie(Store& store, std::string_view marke);
 
 // Hides the draft and queues the job that takes it away once the job `nach` is through, unless it has another
 // version by then. For a transaction.

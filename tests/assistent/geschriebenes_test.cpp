@@ -64,10 +64,10 @@ struct Schreiben : AssistentBei<Anbieter> {
     return "";
   }
   // In the window: what the draft says now, or that it is sent.
-  void schreibt_selbst(const std::string& html, bool senden = false) {
+  void schreibt_selbst(const std::string& html, bool senden = false, const char* an = eva) {
     auto leser = this->leser();
     const std::string id = entwurf_des_nutzers();
-    tamrek_app::NeueSendung brief{.an = {eva}, .betreff = "Montag", .html = html};
+    tamrek_app::NeueSendung brief{.an = {an}, .betreff = "Montag", .html = html};
     brief.ersetzt = {anna, id, OK(heutige_fassung(leser.store(), anna, id))};
     OK(senden ? tamrek_app::senden_voll(leser, anna, brief, now_ms())
               : tamrek_app::entwurf_speichern(leser, anna, brief, now_ms()));
@@ -306,7 +306,7 @@ TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {
                              Json::object({{"ersetzt", bisher["nummer"]}, {"an", carla}}));
   });
   this->auftrag("Und das gleiche an Carla");
-  EXPECT_THAT(this->entwuerfe(), ElementsAre("Liebe Eva, Montag passt mir gut."));
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Bis Montag!"));
   EXPECT_EQ(this->site.sent().size(), 1u);
 
   OK(loeschen(this->leser(), this->anna, this->entwurf_des_nutzers(), now_ms()));
@@ -315,6 +315,48 @@ TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {
   this->modell->aendert("mail.entwurf", {{"text", "Montag passt."}});
   this->auftrag("Doch, aber kürzer");
   EXPECT_THAT(this->entwuerfe(), ElementsAre("Montag passt."));
+}
+
+// He has corrected the draft by hand, and the next one is to get what went out.
+TYPED_TEST(Schreiben, WhatTheUserHasSentHimselfIsKnownAsItWentOut) {
+  const std::string frage = this->mail(eva, "Montag?", "Passt Montag\num zehn?\n\nEva");
+  for (const bool antwort : {false, true}) {
+    SCOPED_TRACE(antwort);
+    this->modell->ruft("mail.entwurf", {{"an", eva},
+                                        {"kopie", carla},
+                                        {"betreff", "Montag"},
+                                        {"text", "Es kostet 100 Euro."},
+                                        {"antwortAuf", antwort ? Json(frage) : Json()}});
+    this->auftrag("Entwirf es");
+    this->schreibt_selbst("<p>Es kostet 100 Euro und mehr.</p>");
+    this->abgleichen();
+    const auto liest = [this](const char* text, const Json& an) {
+      this->modell->liest([=](const Json& anfrage) {
+        const Json brief = Drehbuch::geschriebenes(anfrage);
+        EXPECT_THAT(brief["stand"].text_or(), HasSubstr("gesendet"));
+        EXPECT_EQ(brief["argumente"]["text"], text ? Json(text) : Json()) << brief.write();
+        EXPECT_EQ(brief["argumente"]["an"], an);
+        EXPECT_EQ(brief["argumente"]["kopie"].size(), 0u);
+        return Drehbuch::schritt("Gern.", "", Json::object());
+      });
+      this->modell->sagt("Gut.");
+      EXPECT_EQ(AssistentBei<TypeParam>::auftrag("Das Gleiche auch an Carla"), "");
+      this->modell->verstummt();
+    };
+    this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
+    this->schreibt_selbst(
+        "<p>Es kostet 200 Euro.</p><p>Anna</p>" +
+            std::string(antwort ? "<p></p><p>Am Montag, 5. Mai 2031 um 10:00 schrieb Eva:</p>"
+                                  "<blockquote><p>Passt Montag<br>um zehn?</p><p>Eva</p>"
+                                  "</blockquote>"
+                                : ""),
+        /*senden=*/true, bernd);
+    liest(nullptr, Json());  // it lies in the outbox
+    this->anbieter.http.clear_faults();
+    postausgang_im_hintergrund(this->state);
+    this->abgleichen();
+    liest("Es kostet 200 Euro.\nAnna", Json::list({bernd}));
+  }
 }
 
 // Without a network a letter that was approved lies here for hours.

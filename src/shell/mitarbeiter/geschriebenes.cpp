@@ -124,7 +124,17 @@ bool schrieb_er_selbst(const Aktion& aktion, const Json& geschrieben, const Gesc
          werkzeuge::gleiche_worte(geschrieben["text"].text_or(), entwurf.argumente["text"].text_or());
 }
 
-// … and as the mailbox has the draft of it today, where another version takes from it what it doesn't name.
+// … and as the mailbox has it today.
+void wie_im_postfach(const AppState& state, const tamrek_app::MessageDetailDto& brief,
+                     const std::string& konto, Geschriebenes& eintrag) {
+  const Json heute = werkzeuge::als_aufruf(brief, konto);
+  for (const auto& [name, wert] : heute.members()) eintrag.argumente.set(name, wert);
+  eintrag.argumente.set("text",
+                        werkzeuge::eigener_text(state, eintrag.argumente, werkzeuge::entwurfstext(brief)));
+  eintrag.namen.set("anhaenge", namen_der(base::as_json(brief.anhaenge)));
+}
+
+// Another version takes from the draft what it doesn't name.
 void mit_entwurf(const AppState& state, const Aktion& aktion, const tamrek_app::MessageDetailDto& entwurf,
                  Geschriebenes& eintrag) {
   Json bleibt = Json::object();
@@ -137,29 +147,33 @@ void mit_entwurf(const AppState& state, const Aktion& aktion, const tamrek_app::
     bleibt.set("kennung", entwurf.id);
     for (const char* feld : {"konto", "antwortAuf", "weiterleitungVon"})
       if (const Json* wert = eintrag.argumente.find(feld)) bleibt.set(feld, *wert);
-    const Json heute = werkzeuge::als_aufruf(entwurf, eintrag.entwurf["konto"].text_or());
-    for (const auto& [name, wert] : heute.members()) eintrag.argumente.set(name, wert);
     const Json geschrieben = eintrag.argumente;
-    eintrag.argumente.set(
-        "text", werkzeuge::eigener_text(state, eintrag.argumente, werkzeuge::entwurfstext(entwurf)));
+    wie_im_postfach(state, entwurf, eintrag.entwurf["konto"].text_or(), eintrag);
     eintrag.entwurf.set("vonHand", !schrieb_er_selbst(aktion, geschrieben, eintrag));
-    eintrag.namen.set("anhaenge", namen_der(base::as_json(entwurf.anhaenge))).set("kennung", entwurf.id);
+    eintrag.namen.set("kennung", entwurf.id);
     eintrag.stand = "Entwurf";
   }
   eintrag.weiter = std::move(bleibt);
 }
 
-// A letter that was a draft names its files by that, and now they lie in what was sent.
-Result<void> mit_gesendeten_dateien(tamrek_app::Leser& leser, const Aktion& aktion, const std::string& konto,
-                                    Geschriebenes& eintrag) {
-  const Json& anhaenge = eintrag.argumente["anhaenge"];
-  if (!anhaenge.is_list() || anhaenge.size() == 0) return {};
-  const std::string marke = aktion.ergebnis["marke"].text_or();
-  const auto id = TRY(gesendete_kopie(leser.store(), konto, marke, aktion.zeit));
-  const auto kopie = id ? TRY(message(leser, konto, *id)) : std::nullopt;
-  if (!kopie) return {};
-  eintrag.argumente.set("anhaenge", werkzeuge::als_aufruf(*kopie, konto)["anhaenge"]);
-  eintrag.weiter = eintrag.argumente;
+// Of a draft that is none any more the letter counts that was sent, or what else has become of it: the user
+// may have written on in it.
+Result<void> mit_gesendetem(const AppState& state, tamrek_app::Leser& leser,
+                            const tamrek_app::Ausgenommene& ausgenommene, const Aktion& aktion,
+                            const tamrek_store::Nachrichtenstelle& entwurf, Geschriebenes& eintrag) {
+  const std::string seine = aktion.ergebnis["marke"].text_or();
+  const auto marke = seine.empty() ? TRY(ersetzt_durch(leser.store(), entwurf.konto, entwurf.id)) : seine;
+  const auto ort = marke ? TRY(gesendete_kopie(leser.store(), *marke)) : entwurf;
+  const bool lesbar = ort && !ausgenommene.postfach(ort->konto);  // he may send it from another one
+  if (const auto brief = lesbar ? TRY(message(leser, ort->konto, ort->id)) : std::nullopt) {
+    wie_im_postfach(state, *brief, ort->konto, eintrag);
+  } else if (marke && seine.empty()) {
+    eintrag.stand += " Was hinausging, ist hier nicht zu lesen.";
+    eintrag.argumente = Json::object();
+  }
+  eintrag.weiter = Json::object();
+  for (const auto& [name, wert] : eintrag.argumente.members())
+    if (wert != Json::list()) eintrag.weiter.set(name, wert);
   return {};
 }
 
@@ -252,9 +266,9 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
       } else if (!eintrag.karte) {
         eintrag.stand = entwurf.error().text();
       }
-    } else if (!kennung.empty()) {
-      TRY(mit_gesendeten_dateien(leser, jede, konto, eintrag));
     }
+    if (!kennung.empty() && !eintrag.karte && eintrag.entwurf.is_null())
+      TRY(mit_gesendetem(gang.state, leser, ausgenommene, jede, {konto, heute}, eintrag));
     alle.push_back(std::move(eintrag));
   }
   return alle;
