@@ -7,14 +7,23 @@ import { holeNachFehlschlag } from "../../zustand/takte";
 interface Ort {
   konto: string;
   id: string;
+  /** Of a date: the series to which it belongs. */
+  serienMaster?: string | null;
 }
 
 const ersteNamen = new Map<string, string>();
 
+/** How often series were given other dates, by their names. */
+const fassungen = new Map<string, number>();
+
 /** An entry keeps its first name for as long as the window is open, whatever its mailbox calls it meanwhile. */
 export const gleichbleibend = (name: string): string => ersteNamen.get(name) ?? name;
 
-export const kennung = ({ konto, id }: Ort): string => `${konto}/${id}`;
+/** Some mailboxes number the dates of a series: after a change one has the id that another had. */
+export function kennung({ konto, id, serienMaster }: Ort): string {
+  const fassung = serienMaster && fassungen.get(schluessel({ konto, id: serienMaster }));
+  return fassung ? `${konto}/${id} ${fassung}` : `${konto}/${id}`;
+}
 
 export const schluessel = (e: Ort): string => gleichbleibend(kennung(e));
 
@@ -27,6 +36,17 @@ export function sindEins(konto: string, ids: readonly string[]): void {
 
 /** The program knows former ids, too: only what is shown has to stay the same thing. */
 export const benenneUm = (e: Ort, id: string): void => sindEins(e.konto, [e.id, id]);
+
+/** From now on the ids of its dates are others', and only those for which `name` has one keep a former name. */
+export function benenneSerie<T extends Ort>(
+  serie: Ort,
+  termine: readonly T[],
+  name: (t: T) => string | undefined,
+): void {
+  const ihr = schluessel(serie);
+  fassungen.set(ihr, (fassungen.get(ihr) ?? 0) + 1);
+  for (const t of termine) ersteNamen.set(kennung(t), name(t) ?? kennung(t));
+}
 
 /** Works on every entry; null takes one away. */
 export interface Aenderung<E> {

@@ -7,7 +7,13 @@ import { behalte, speicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { benenneUm, mitAenderungen, schluessel, zeigeBisGetan, type Aenderung } from "../ablage/aenderungen";
+import {
+  benenneSerie,
+  mitAenderungen,
+  schluessel,
+  zeigeBisGetan,
+  type Aenderung,
+} from "../ablage/aenderungen";
 import { tageVon, zeitpunkt, type Tag } from "./tage";
 
 interface Kalender {
@@ -102,6 +108,9 @@ export function findetStatt(t: Termin): boolean {
   return !t.entfaellt && t.zusage !== "abgesagt";
 }
 
+const serieVon = ({ konto, serienMaster }: Termin): string | null =>
+  serienMaster && schluessel({ konto, id: serienMaster });
+
 /** The appointments that touch these days, earliest first. */
 export function termineZwischen(
   k: Omit<Kalender, "fehler">,
@@ -115,7 +124,8 @@ export function termineZwischen(
   for (const block of k.bloecke.values())
     for (const t of block) {
       alle.set(schluessel(t), t);
-      if (t.serienMaster) mitTeilen.add(schluessel({ ...t, id: t.serienMaster }));
+      const serie = serieVon(t);
+      if (serie) mitTeilen.add(serie);
     }
   // A series stands in the list beside its own first date until the next sync.
   for (const name of mitTeilen) alle.delete(name);
@@ -133,16 +143,24 @@ function ladeKonto(konto: string): Promise<unknown> {
   return Promise.all(namen.map((n) => ladeBlock(konto, Number(n.slice(konto.length + 1)))));
 }
 
-/** The dates of a series keep the names under which they were shown first, and with them the focus. */
-function benenne(gezeigte: readonly Termin[], neue: readonly Termin[]): void {
-  const name = (t: Termin) => `${schluessel({ ...t, id: t.serienMaster ?? "" })} ${t.beginnMs}`;
-  const bisher = new Map(gezeigte.map((t) => [name(t), t]));
-  for (const t of neue) {
-    const gezeigt = t.serienMaster && bisher.get(name(t));
-    if (gezeigt) benenneUm(gezeigt, t.id);
-  }
+/**
+ * The dates of a series that gets others keep their names by when they begin, and with them the focus. To be called again
+ * once the new ones are here.
+ */
+function haltNamen(serie: { konto: string; id: string }, vorschau: readonly Termin[]): () => void {
+  const namen = new Map<number, string>();
+  const merke = (termine: readonly Termin[]) => {
+    for (const t of termine) namen.set(t.beginnMs, schluessel(t));
+  };
+  const geholte = () =>
+    [...kalender.lies().bloecke.values()].flat().filter((t) => serieVon(t) === schluessel(serie));
+  const benenne = () =>
+    benenneSerie(serie, [...geholte(), ...vorschau], ({ beginnMs }) => namen.get(beginnMs));
+  merke(geholte());
+  benenne();
+  merke(vorschau);
+  return benenne;
 }
-const alleGeholten = () => [...kalender.lies().bloecke.values()].flat();
 
 /** Shows a change until it is done. `serie`: the other dates of a series only come with a sync. */
 export function aendere(
@@ -150,10 +168,10 @@ export function aendere(
   aenderung: Aenderung<Termin>,
   getan: Promise<unknown>,
 ): Promise<void> {
-  if (aenderung.neu) benenne(alleGeholten(), aenderung.neu);
+  const benenne = aenderung.neu?.[0]?.serienMaster ? haltNamen(e, aenderung.neu) : () => undefined;
   return zeigeBisGetan(kalender, aenderung, e, getan, async () => {
     if (e.serie) await befehle.sync_zubehoer({ konto: e.konto }).catch(() => undefined);
     await ladeKonto(e.konto);
-    if (e.serie && aenderung.neu) benenne(aenderung.neu, alleGeholten());
+    benenne();
   });
 }
