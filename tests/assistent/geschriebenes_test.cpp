@@ -119,6 +119,36 @@ TYPED_TEST(Schreiben, AnAnswerStaysOneWhenOnlyItsWordsChange) {
   EXPECT_EQ(OK(message(this->leser(), this->anna, frage))->antwort, "geantwortet");
 }
 
+// Else the letter would leave without it, and the window's text be lost with its draft.
+TYPED_TEST(Schreiben, ADraftIsNotTouchedWhileItsWindowHoldsWhatIsNotSaved) {
+  this->entwirft();
+  const auto getippt = [&](bool ungespeichert) {
+    const Json stelle = Json::object({{"id", this->entwurf_des_nutzers()}, {"konto", this->anna}});
+    this->state.angefangenes->merken(
+        "brief/fenster", Json::object({{"gespeichert", stelle}, {"beruehrt", ungespeichert}}).write(), "", 0);
+  };
+  getippt(true);
+  for (const char* werkzeug : {"mail.senden", "mail.entwurf"}) {
+    this->modell->aendert(werkzeug, {{"text", "Montag passt."}});
+    this->auftrag("Kürzer, und schick sie ab");
+    EXPECT_THAT(this->modell->gefragt.back().user, HasSubstr("noch nicht gespeichert"));
+  }
+  EXPECT_THAT(this->entwuerfe(), ElementsAre("Liebe Eva, Montag passt mir gut."));
+
+  // Typed while the question was open.
+  getippt(false);
+  this->modell->aendert("mail.senden");
+  this->auftrag("Schick sie ab");
+  getippt(true);
+  this->auftrag("ja");
+  EXPECT_TRUE(this->site.sent().empty());
+  getippt(false);
+  this->modell->aendert("mail.senden");
+  this->auftrag("Jetzt ist sie gespeichert");
+  this->auftrag("ja");
+  EXPECT_EQ(this->site.sent().size(), 1u);
+}
+
 TYPED_TEST(Schreiben, AForwardedMailKeepsItsFiles) {
   const std::string plan = this->mail(bernd, "Plan", "Der Plan hängt an.", {{"Plan.pdf", "%PDF"}});
   const Json datei = Json::object({{"kennung", plan}, {"anhang", this->anhang(plan)}});

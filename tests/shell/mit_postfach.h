@@ -6,6 +6,7 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/dateien/anhangdateien.h"
 #include "shell/konten/kontenstand.h"
+#include "shell/rahmen/angefangenes.h"
 #include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/zustand.h"
 
@@ -23,6 +24,8 @@ struct MitPostfachBei : tamrek_app::Kern<Anbieter> {
     for (auto* leser : {&state.leser, &state.zweitleser})
       *leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
     state.postfaecher = this->postfaecher;
+    state.angefangenes =
+        std::make_shared<Angefangenes>(daten.pfad / "angefangen", pool, std::chrono::milliseconds(50));
     state.anhangholungen = std::make_shared<Anhangholungen>();
     state.abgleich = std::make_shared<Abgleichstand>();
     state.postausgang = std::make_shared<Postausgang>(state);

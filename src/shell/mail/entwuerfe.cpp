@@ -4,10 +4,12 @@
 #include <chrono>
 
 #include "app/entwurf.h"
+#include "app/konto.h"
 #include "app/leser/mail.h"
 #include "app/postfach.h"
 #include "app/postfaecher.h"
 #include "core/modell.h"
+#include "shell/rahmen/angefangenes.h"
 #include "shell/rahmen/zustand.h"
 #include "store/entwuerfe.h"
 #include "store/kennungen.h"
@@ -23,6 +25,15 @@ bool liegt_bei_entwuerfen(tamrek_app::Leser& leser, const std::string& konto, co
   return !alle || alle->empty() || std::ranges::any_of(*alle, [&](const tamrek_core::Folder& jeder) {
     return jeder.id == ordner && jeder.role == tamrek_core::FolderRole::drafts;
   });
+}
+
+// The draft whose place a window's letter takes, as the pages have it.
+std::pair<std::string, std::string> vorgaenger(const base::Json& brief) {
+  for (const char* feld : {"gespeichert", "vorbereitet"})
+    if (const base::Json& da = brief[feld]; da.is_object())
+      return {da["konto"].text_or(), da["id"].text_or()};
+  if (brief["modus"].text_or() != "entwurf") return {};
+  return {brief["mailKonto"].text_or(brief["konto"].text_or()), brief["mailId"].text_or()};
 }
 
 }  // namespace
@@ -66,6 +77,24 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
   if (bilder_fehlen(entwurf))
     return std::unexpected(
         tamrek_app::ApiError::ablage("Die Bilder des Entwurfs sind hier noch nicht angekommen."));
+  return entwurf;
+}
+
+tamrek_app::Result<tamrek_app::MessageDetailDto> ganzer_entwurf(AppState& state, tamrek_app::Leser& leser,
+                                                                const std::string& konto,
+                                                                const std::string& genannter, bool mit_text) {
+  auto entwurf = TRY(neuester_entwurf(state, leser, konto, genannter, mit_text));
+  for (const auto& blatt : state.angefangenes->alle("brief/")) {
+    const auto brief = base::Json::parse(blatt.wert);
+    if (!brief || (*brief)["beruehrt"] != base::Json(true)) continue;
+    const auto [dessen, id] = vorgaenger(*brief);
+    if (TRY(tamrek_app::heutiges_konto(leser.store(), dessen)) == konto &&
+        TRY(heutige_kennung(leser.store(), konto, id)) == entwurf.id)
+      return std::unexpected(
+          tamrek_app::ApiError::ungueltig("In diesem Entwurf steht Neues, das noch nicht gespeichert ist. "
+                                          "Bitte erst in seinem Fenster speichern "
+                                          "oder dort senden."));
+  }
   return entwurf;
 }
 

@@ -18,6 +18,13 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
                                                                   const std::string& genannter,
                                                                   bool mit_text = true);
 
+// … for whoever sends it or writes it anew from outside its window. What the user has typed there and not
+// saved yet would be left out: an error.
+tamrek_app::Result<tamrek_app::MessageDetailDto> ganzer_entwurf(AppState& state, tamrek_app::Leser& leser,
+                                                                const std::string& konto,
+                                                                const std::string& genannter,
+                                                                bool mit_text = true);
+
 // … as it is known here, for whoever only wants to read it.
 tamrek_app::Result<tamrek_app::MessageDetailDto> hiesiger_entwurf(tamrek_app::Leser& leser,
                                                                   const std::string& konto,

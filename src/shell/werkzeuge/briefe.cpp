@@ -438,7 +438,7 @@ Result<std::optional<MessageDetailDto>> entwurf_vorbereiten(const Ruf& ruf, Json
   TRY(tamrek_app::noch_gueltig(store, {konto, heute, ""}));
   if (!TRY(message_row(store, konto, heute)))
     return std::unexpected("Im Postfach " + konto + " gibt es diesen Entwurf nicht, oder nicht mehr.");
-  const MessageDetailDto ganzer = TRY(neuester_entwurf(ruf.state, leser, konto, heute));
+  const MessageDetailDto ganzer = TRY(ganzer_entwurf(ruf.state, leser, konto, heute));
   if (const Json* fassung = ersetzt.find("fassung")) {
     TRY(noch_wie_gelesen(store, {konto, id, fassung->text_or()}, ganzer.id));
     argumente.set(std::string(ersetzter_entwurf), Json::object({{"konto", konto}, {"kennung", id}}));
@@ -537,7 +537,7 @@ Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const Argumente&
              geht_weiter = woertlich || argumente[ersetzter_entwurf].is_object();
   tamrek_app::Vorgaenger entwurf{gesehen["konto"].text_or(), gesehen["kennung"].text_or(),
                                  gesehen["fassung"].text_or()};
-  const MessageDetailDto ganzer = TRY(neuester_entwurf(state, leser, entwurf.konto, entwurf.id, geht_weiter));
+  const MessageDetailDto ganzer = TRY(ganzer_entwurf(state, leser, entwurf.konto, entwurf.id, geht_weiter));
   if (geht_weiter) {
     if (abdruck_davon(ganzer) != gesehen["abdruck"].text_or())
       return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
