@@ -165,6 +165,33 @@ test("Enter among the guests takes a name or does nothing, and after Esc it answ
   await bis(async () => (await gesendet()).length === 1);
 });
 
+test("a click counts, whatever the field that it leaves does to the form", async () => {
+  await druecke("Control+n");
+  await formular.waitFor();
+  await feld("Wiederholung").click();
+  await druecke("ArrowDown");
+  await druecke("ArrowDown");
+  await druecke("Enter");
+  const tag = formular.getByRole("button", { name: "Sonntag" });
+  await tag.waitFor();
+  const oben = () => tag.evaluate((e) => e.getBoundingClientRect().top);
+  await feld("Teilnehmer").click();
+  await tippe("eva.lorenz@fremd.example");
+  await druecke("Enter");
+  await formular.locator(".qd-person").waitFor();
+  // With its frame it needs a line of its own.
+  const lang = `${"b".repeat(28)}@fremd.example`;
+  await tippe(lang);
+  await feld("Teilnehmer").hatWert(lang);
+  const vorher = await oben();
+  await tag.click();
+  await bis(async () => tag.evaluate((e) => e.ariaPressed === "true"));
+  assert.notEqual(await oben(), vorher);
+  await druecke("Escape");
+  await knopf("Verwerfen").click();
+  await formular.waitFor({ state: "detached" });
+});
+
 test("Esc in a filled form asks, and the question waits for its answer", async () => {
   const ansicht = (name) =>
     seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name });

@@ -18,7 +18,7 @@ import { hueteSchritte } from "./grund/schritte";
 import { ergaenzeMenuetaste, hueteZwischenablage, nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
 import { hueteZeilen } from "./grund/wortweise";
-import { ergaenzeDruck, ergaenzeLoslassen, ergaenzeZugende } from "./grund/zeiger";
+import { ergaenzeDruck, ergaenzeKlick, ergaenzeLoslassen, ergaenzeZugende } from "./grund/zeiger";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 import { sprichDeutsch } from "./teile/klagen";
@@ -46,6 +46,7 @@ nimmTastenAusRahmen();
 ergaenzeDruck();
 ergaenzeLoslassen();
 ergaenzeZugende();
+ergaenzeKlick();
 hueteDruck();
 hueteTexte(); // before others do something with what is typed
 hueteZeilen(); // before the steps, which are those of what it deletes itself

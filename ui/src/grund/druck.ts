@@ -2,6 +2,7 @@
 // first press has hit: neither what it has opened there, nor what lay behind or below something that has closed.
 
 import { schreibt, tastenname } from "./tasten";
+import { ZITTERN } from "./zeiger";
 
 /** So soon after a press the same one in the same place means the same, in milliseconds. */
 const EINE_ABSICHT = 400;
@@ -10,8 +11,6 @@ const BLIND = 2000;
 /** In a text they belong to it. Elsewhere they file, tick off, open and delete. */
 const TEXTTASTE = /^(Backspace|Delete|Enter| )$/;
 const UMSCHALTER = /^(?:Shift|Control|Alt|AltGraph|Meta)$/;
-/** No hand is quite still. */
-const ZITTERN = 6;
 
 /** What lies over the window. */
 const EBENE = "dialog, [role=menu], .qd-daneben";

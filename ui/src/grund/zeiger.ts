@@ -56,6 +56,43 @@ export function ergaenzeZugende(): void {
   addEventListener("pointermove", ende, true);
 }
 
+/**
+ * Whoever presses something leaves the field before it. What closes or opens there moves the rest, and the mouse is let go
+ * over something else, though the hand was still: that was a click all the same.
+ */
+export function ergaenzeKlick(): void {
+  let gedrueckt: { ziel: Element; oben: number; links: number; x: number; y: number } | null = null;
+  const ecke = (e: Element) => {
+    const { top, left } = e.getBoundingClientRect();
+    return { oben: top, links: left };
+  };
+  addEventListener(
+    "mousedown",
+    (e) => {
+      const ziel = e.target as Element;
+      const knopf = ziel.closest("button, a[href], label") ?? ziel;
+      gedrueckt = e.button ? null : { ziel: knopf, ...ecke(knopf), x: e.clientX, y: e.clientY };
+    },
+    true,
+  );
+  addEventListener(
+    "mouseup",
+    (e) => {
+      const da = gedrueckt;
+      gedrueckt = null;
+      if (!da?.ziel.isConnected || Math.hypot(e.clientX - da.x, e.clientY - da.y) > ZITTERN) return;
+      const { oben, links } = ecke(da.ziel);
+      if ((oben === da.oben && links === da.links) || da.ziel.contains(unter(e))) return;
+      da.ziel.dispatchEvent(zeiger("click", e, 1));
+      schluckeKlick(); // the engine's own, for whatever holds both
+    },
+    true,
+  );
+}
+
+/** No hand is quite still. */
+export const ZITTERN = 6;
+
 /** What lies under the mouse, whoever holds it. */
 export const unter = (e: Pick<MouseEvent, "clientX" | "clientY">): Element | null =>
   document.elementFromPoint(e.clientX, e.clientY);

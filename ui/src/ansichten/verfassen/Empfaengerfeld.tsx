@@ -179,8 +179,6 @@ export function Empfaengerfeld({
                     type="button"
                     tabIndex={-1}
                     aria-label={`${nameVon(eintrag)} entfernen`}
-                    // Without the cursor its empty line would go, and the button with it from under the mouse.
-                    onMouseDown={(e) => e.preventDefault()}
                     onClick={() => entferne(i)}
                   >
                     <i className="ph ph-x" aria-hidden="true" />
@@ -191,6 +189,7 @@ export function Empfaengerfeld({
           <input
             ref={eingabe}
             id={kennung}
+            className={klassen(!wert.text && "qd-ohne-text")}
             role="combobox"
             aria-expanded={vorschlaege.length > 0}
             aria-controls={`${kennung}-liste`}
