@@ -24,6 +24,7 @@
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
 #include "sync/geduld.h"
+#include "sync/ordnerwechsel.h"
 #include "sync/wiederkehr.h"
 
 namespace tamrek_sync {
@@ -456,6 +457,10 @@ private:
       return !arbeit.nimmt_entwurf_weg() || rolle != FolderRole::sent;
     }));
     if (const auto* ausgang = std::get_if<Ausgang>(&gesucht)) return *ausgang;
+    // A sync may have found the mailbox on another server meanwhile, and the job's folders are others now.
+    const auto jetzt = TRY(outbox_inhalt(store_, arbeit.marke));
+    if (jetzt && (jetzt->ziel != arbeit.inhalt.ziel || jetzt->herkunft != arbeit.inhalt.herkunft))
+      return als_ausgang(MutationResult::from(andere_kennungen()));
     const auto& [ort, mehrdeutig] = std::get<Verbleib>(gesucht);
     if (mehrdeutig)
       return Aussichtslos{

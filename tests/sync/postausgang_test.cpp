@@ -268,6 +268,31 @@ TEST_F(Postausgang, AMessageThatWasMovedOnSinceTheAnswerGotLostStaysThere) {
     }
 }
 
+// … and it only looks so when the mailbox came to another server, where its folders have other ids.
+TEST_F(Postausgang, AMoveIsMadeThoughASyncFindsTheMailboxElsewhereMeanwhile) {
+  ASSERT_TRUE(
+      upsert_message(engine.store, {.id = "1", .account = anna, .folder = "eingang", .wiederkennung = "k"}));
+  auftrag("a", weg);
+  ASSERT_TRUE(umzug_zeigen(engine.store, "a"));
+  const std::vector nicht_da = {MutationResult{.text = "Nicht gefunden."}};
+  anbieter->antworten = {std::unexpected(Error::timeout(60'000)), nicht_da, nicht_da};
+  leeren();
+  anbieter->frueher = "1";
+  anbieter->funde = {{"2", "posteingang"}};
+  anbieter->vorher = [&] {
+    if (anbieter->getan.size() != 2) return;
+    const auto ordner = [](const char* eingang, const char* ablage) {
+      return std::vector{Folder{.id = eingang, .role = FolderRole::inbox},
+                         Folder{.id = ablage, .role = FolderRole::archive}};
+    };
+    EXPECT_TRUE(mitziehen(engine.store, anna, ordner("eingang", "ablage"), ordner("posteingang", "archiv")));
+  };
+  leeren();
+  leeren();
+  EXPECT_EQ(anbieter->getan.back(), R"({"Move":{"id":"2","to":"archiv"}})");
+  EXPECT_TRUE(outbox_offen(engine.store, anna)->empty());
+}
+
 // Either the first attempt never arrived, or somebody has undone it.
 TEST_F(Postausgang, WhatMayHaveBeenDoneAndUndoneIsNotRepeatedButTold) {
   const std::string merken = R"({"Flag":{"id":"1","flagged":true}})";
