@@ -240,6 +240,15 @@ Result<std::optional<Aktion>> Speicher::letzte_tat(int64_t gespraech, std::strin
   return std::move(*zeile).lesen();
 }
 
+Result<std::optional<Aktion>> Speicher::letzte_frage(int64_t gespraech) {
+  auto zeile = TRY(db_->first<Aktionszeile>(
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE gespraech=? AND gefragt>0 ORDER "
+      "BY id DESC LIMIT 1",
+      gespraech));
+  if (!zeile) return std::nullopt;
+  return std::move(*zeile).lesen();
+}
+
 Result<Aktion> Speicher::freigabe(int64_t gespraech, int64_t aktion, bool verfallene) {
   auto zeile =
       TRY(db_->first<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
@@ -390,6 +399,10 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
                               std::to_string(*karte) +
                               ": ja bitte senden“. Ich habe nichts freigegeben. Offen: " + nummern};
   }
+  // Nobody can approve it any more, and he is told so.
+  if (ja && !TRY(speicher.db().one<bool>("SELECT status='freigabe' AND gefragt>=? FROM aktionen WHERE id=?",
+                                         speicher.laufzeit() - freigabe_gilt_ms, *karte)))
+    return Gemeint{.karte = karte};
   // A model would say that it is done.
   if (ungesehen && ja)
     return Gemeint{.einwand =
@@ -399,12 +412,8 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
     return Gemeint{.einwand =
                        "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren "
                        "Schaltflächen. Ich habe nichts freigegeben."};
-  // He may have the former one in mind, also when the model has taken that back first and then made another.
-  const auto davor = TRY(speicher.db().first<std::string>(
-      "SELECT coalesce(ergebnis,'') FROM aktionen WHERE gespraech=? AND gefragt>0 AND id<? ORDER BY id DESC "
-      "LIMIT 1",
-      gespraech, *karte));
-  if (ja && (gezeigte["argumente"].find(anders_als_zuvor) || davor == Json(anders_gewollt).write()))
+  // He may have the former one in mind.
+  if (ja && gezeigte["argumente"].find(anders_als_zuvor))
     return Gemeint{.einwand =
                        "Diese Vorschau sagt etwas anderes als die vor ihr. Bitte prüfe sie und "
                        "entscheide sie mit ihren Schaltflächen oder mit „ja, " +

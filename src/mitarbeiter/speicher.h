@@ -188,6 +188,8 @@ public:
   Result<std::vector<Frueheres>> bisher(int64_t arbeit, std::string_view werkzeug);
   // The last one with this tool that an earlier job has done in the conversation.
   Result<std::optional<Aktion>> letzte_tat(int64_t gespraech, std::string_view werkzeug, int64_t vor_arbeit);
+  // What the user was last asked about in the conversation, however it was decided.
+  Result<std::optional<Aktion>> letzte_frage(int64_t gespraech);
   // One that the user approved, or one that he can't approve any more.
   Result<Aktion> freigabe(int64_t gespraech, int64_t aktion, bool verfallene = false);
   // The job that waits for this outcome goes on; false when none does any more.

@@ -152,6 +152,44 @@ TEST_F(Vertrauen, ACardThatNobodyWantsAnyMoreGoesOrIsSaidToBeOpen) {
   EXPECT_THAT(letzte("aktion"), Not(HasSubstr("offen")));
 }
 
+// He may have the former one in mind, but only where it was about the same thing.
+TEST_F(Vertrauen, ABareYesAnswersNoCardThatSaysOtherwiseThanTheOneBefore) {
+  const std::string aufgabe = OK(postfach().aufgabe_speichern({.titel = "Winden verladen"}));
+  const auto schreibt = [&](const char* an, const char* betreff) {
+    modell->ruft("mail.senden", {{"an", an}, {"betreff", betreff}, {"text", "Um 11 in Halle 2."}});
+    EXPECT_EQ(auftrag("Schreib das bitte"), "");
+  };
+  const auto ruft_zurueck = [&] {
+    modell->liest([](const Json& anfrage) {
+      return Drehbuch::schritt("Gut.", "",
+                               Json::object({{"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
+    });
+    EXPECT_EQ(auftrag("Ach, lieber doch noch warten"), "");
+  };
+  const auto ja = [&] {
+    modell->sagt("Gut.");
+    EXPECT_EQ(auftrag("ja"), "");
+    modell->verstummt();
+    return OK(speicher.aktionen(hier)).front().status == Aktionsstand::erledigt;
+  };
+  modell->ruft("aufgaben.entfernen", {{"kennung", aufgabe}});
+  EXPECT_EQ(auftrag("Lösch die Aufgabe"), "");
+  ruft_zurueck();
+  schreibt("bernd@kunde.example", "Besprechung");
+  EXPECT_TRUE(ja()) << letzte();
+
+  schreibt("eva@kunde.example", "Kran");
+  ruft_zurueck();
+  schreibt("fremd@kunde.example", "Kran");  // a stranger's mail may have talked the model into it
+  EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraZuvor"]["an"],
+            Json::list({"eva@kunde.example"}));
+  EXPECT_FALSE(ja());
+  EXPECT_THAT(letzte(), HasSubstr("etwas anderes als die vor ihr"));
+  OK(speicher.wiederanlauf(now_ms()));
+  EXPECT_FALSE(ja());
+  EXPECT_THAT(letzte(), HasSubstr("abgelaufen"));
+}
+
 // "No, just flag it": the card that would delete the mail is gone, whatever is said or clicked later.
 TEST_F(Vertrauen, AnotherOrderAboutAnEntryTakesTheCardAway) {
   const std::string kennung = mail("bernd@kunde.example", "Angebot", "Anbei."),

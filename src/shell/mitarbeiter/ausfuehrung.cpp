@@ -456,6 +456,11 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
       TRY(karte_zuruecknehmen(speicher, gang.gespraech, aenderung.karte));
       // The same letter once more, whose card has run out.
       if (zuvor.is_null()) TRY(speicher.aktion_ende(karte.id, Aktionsstand::nicht_ausgefuehrt, Json()));
+    } else if (const auto vorige = TRY(speicher.letzte_frage(gang.gespraech));
+               vorige && vorige->ergebnis == Json(anders_gewollt) && vorige->werkzeug == aufruf.name &&
+               sache(vorige->argumente) == sache(aufruf.argumente)) {
+      // The model has taken that back first, and says the same again in other words.
+      zuvor = unterschied(*vorige, aufruf.argumente);
     }
     TRY(aus_dem_postausgang(gang, aenderung.nummer));
     TRY(fortschritt(gang, dazu));
