@@ -42,7 +42,8 @@ Result<void> umbenennen(Store& store, Eintragsart art, std::string_view account,
 Result<void> weiterleiten(Store& store, Eintragsart art, std::string_view account, std::string_view id,
                           std::string_view neue);
 Result<void> weiterleitung_aufheben(Store& store, std::string_view id, std::string_view neue);
-// The provider still has this one: a draft that another device has written in stays beside the newer version.
+// The provider still has this one, or has it again: a draft that another device has written in stays beside
+// the newer version.
 Result<void> steht_fuer_sich(Store& store, std::string_view account, std::string_view id);
 // The entry is gone under this id; perhaps it was only moved. False: it wasn't here.
 Result<bool> austragen(Store& store, Eintragsart art, std::string_view account, std::string_view id);

@@ -23,6 +23,8 @@ Result<void> termin_merken(Store& store, const CalendarEvent& event) {
   if (event.id.empty()) return std::unexpected(StoreError::datensatz("Termin ohne Kennung"));
   std::optional<std::string> organisator;
   if (event.organisator) organisator = TRY(json_spalte("Organisator", *event.organisator));
+  // Dates of a series may get ids that others of them had before.
+  TRY(steht_fuer_sich(store, event.account, event.id));
   return store.db().run(Sql::aus<[] { return eintrag_merken("termine", TERMINFELDER); }>(), event.account,
                         event.id, event.wiederkennung, event.collection, event.titel, event.beginn_ms,
                         event.ende_ms, event.ganztaegig, event.ort, organisator,

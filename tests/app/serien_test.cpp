@@ -846,6 +846,32 @@ TYPED_TEST(Serien, ADateStaysPrivateAndWithoutWhoWasLeftOut) {
     }
 }
 
+// The dates from the twelfth on go on as a series of their own. Then the telephone lets the former one go on
+// as well, and its dates get the ids that they had.
+TYPED_TEST(Serien, AnIdThatStandsThereAgainIsThatOfItsOwnDate) {
+  this->neue_serie(false);
+  Seriensoll& serie = this->alle.back();
+  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  const auto telefon = this->anbieter.backend();
+  const CalendarEvent ganze = OK(telefon->event_by_id(serie.id)).value();
+  TerminEingabe e = this->form(ganze);
+  e.beginnMs = this->um(serie.termine[12].regeltag, 11);
+  e.endeMs = e.beginnMs + stunde;
+  const std::string neue = OK(this->postfach().termin_speichern(e));
+  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  const CalendarEvent geendet = OK(telefon->event_by_id(serie.id)).value();
+  CalendarEvent laenger = geendet;
+  laenger.wiederholung = ganze.wiederholung;
+  OK(telefon->event_save(laenger, geendet));
+  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  const CalendarEvent gemeint = this->termin(serie, serie.termine[14]);
+  OK(this->postfach().termin_entfernen(gemeint.id));
+  EXPECT_THROW(this->termin(serie, serie.termine[14]), std::runtime_error);
+  serie.id = neue;
+  serie.stunde = 11;
+  EXPECT_NO_THROW(this->termin(serie, serie.termine[14]));
+}
+
 // The telephone changes single dates at the very moment when the whole series moves, or begins anew.
 TYPED_TEST(Serien, WhatAnotherDeviceDoesAtTheSameMomentStays) {
   const char* schreibend = std::is_same_v<TypeParam, postfach::Exchange> ? "UpdateItem" : "PATCH";
