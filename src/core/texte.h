@@ -38,7 +38,9 @@ std::string brieftext(std::string_view html);
 // Whether both say the same, whatever the kind of their line ends and the space around them.
 bool gleicher_text(const std::optional<std::string>& a, const std::optional<std::string>& b);
 
-// The part before the first quoted earlier message; the unchanged text when there is none or nothing would
+// From the first quoted earlier message on; "" when there is none.
+std::string_view zitat_unten(std::string_view text);
+// The part before it; the unchanged text when there is none or nothing would
 // remain.
 std::string ohne_zitat(std::string_view text);
 

@@ -162,15 +162,20 @@ size_t hinter_zitatkopf(const std::vector<std::string>& zeilen, size_t i) {
 
 }  // namespace
 
-std::string ohne_zitat(std::string_view text) {
+std::string_view zitat_unten(std::string_view text) {
   const std::vector<std::string_view> original = base::split(text, '\n');
   std::vector<std::string> zeilen;
   zeilen.reserve(original.size());
   for (const std::string_view zeile : original) zeilen.push_back(vergleichsform(zeile));
   const size_t beginn = zitatbeginn(zeilen);
-  if (beginn == zeilen.size()) return std::string(text);
-  const auto eigenes = text.substr(0, static_cast<size_t>(original[beginn].data() - text.data()));
-  return std::string(base::blank(eigenes) ? text : base::trim_end(eigenes));
+  return beginn == zeilen.size() ? ""
+                                 : text.substr(static_cast<size_t>(original[beginn].data() - text.data()));
+}
+
+std::string ohne_zitat(std::string_view text) {
+  const size_t zitat = zitat_unten(text).size();
+  const auto eigenes = text.substr(0, text.size() - zitat);
+  return std::string(zitat == 0 || base::blank(eigenes) ? text : base::trim_end(eigenes));
 }
 
 std::string ohne_bekanntes_zitat(std::string_view text, const std::vector<std::string>& bekannte) {

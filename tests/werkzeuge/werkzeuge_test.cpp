@@ -366,6 +366,44 @@ TEST_F(Werkzeuge, SendADraftAsItStands) {
   EXPECT_EQ(site.sent().size(), bisher);
 }
 
+// "Send it, and say that it is urgent": models are told to leave the quotation to the program.
+TEST_F(Werkzeuge, SendADraftWithOtherWordsAboveWhatItQuotes) {
+  mit_hintergrund();
+  const Ruf modell{.state = state, .agent = "Claudia"};
+  const struct {
+    const char *eigenes, *kopf;
+  } faelle[] = {
+      {"<p>Schau bitte mal drauf.</p>", "Am Montag, 5. Mai 2031 um 10:00 schrieb Eva:"},
+      {"",
+       "--- Weitergeleitete Nachricht ---<br>Von: Eva &lt;eva@kunde.example&gt;<br>Datum: 5. Mai 2031, "
+       "10:00<br>Betreff: Plan"}};
+  for (const auto& [eigenes, kopf] : faelle) {
+    auto leser = OK(tamrek_app::Leser::oeffnen(daten.pfad));
+    const std::string entwurf = OK(entwurf_speichern(
+        leser, postfach::anna,
+        {.an = {"b@kunde.example"},
+         .betreff = "Plan",
+         .html = std::string(eigenes) + "<p></p><p>" + kopf +
+                 "</p><blockquote><p>Der Kran kommt <b>morgen</b>.</p><table><tr><td>Kran</td><td>80 "
+                 "€</td></tr></table></blockquote>"},
+        now_ms()));
+    postausgang_im_hintergrund(state);
+    ASSERT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+    abgleichen();
+    Json brief = Json::object(
+        {{"an", ""}, {"betreff", ""}, {"text", "Schau bitte mal drauf. Es eilt."}, {"ausEntwurf", entwurf}});
+    const auto vorbereitet = vorbereiten(modell, *finden("mail.senden"), brief);
+    ASSERT_TRUE(vorbereitet) << vorbereitet.error().text();
+    EXPECT_THAT(brief["text"].text_or(), AllOf(HasSubstr("Es eilt."), HasSubstr("Der Kran kommt morgen.")));
+    const size_t bisher = site.sent().size();
+    const auto gesendet = ausfuehren(modell, *finden("mail.senden"), brief);
+    ASSERT_TRUE(gesendet) << gesendet.error().text;
+    ASSERT_TRUE(bald([&] { return site.sent().size() == bisher + 1 && box.count("drafts") == 0; }));
+    const std::string html = box.content(box.items("sentitems").back())->html;
+    EXPECT_THAT(html, AllOf(HasSubstr("Es eilt."), HasSubstr("<b>morgen</b>"), HasSubstr("<td>80 €</td>")));
+  }
+}
+
 TEST_F(Werkzeuge, ChangeOnlyTheNamedFieldsOfAnAppointment) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   const Json neu = rufen("kalender.anlegen", {{"titel", "Abnahme"},

@@ -82,8 +82,8 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
 
 tamrek_app::Result<tamrek_app::MessageDetailDto> ganzer_entwurf(AppState& state, tamrek_app::Leser& leser,
                                                                 const std::string& konto,
-                                                                const std::string& genannter, bool mit_text) {
-  auto entwurf = TRY(neuester_entwurf(state, leser, konto, genannter, mit_text));
+                                                                const std::string& genannter) {
+  auto entwurf = TRY(neuester_entwurf(state, leser, konto, genannter));
   for (const auto& blatt : state.angefangenes->alle("brief/")) {
     const auto brief = base::Json::parse(blatt.wert);
     if (!brief || (*brief)["beruehrt"] != base::Json(true)) continue;

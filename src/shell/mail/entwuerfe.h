@@ -22,8 +22,7 @@ tamrek_app::Result<tamrek_app::MessageDetailDto> neuester_entwurf(AppState& stat
 // saved yet would be left out: an error.
 tamrek_app::Result<tamrek_app::MessageDetailDto> ganzer_entwurf(AppState& state, tamrek_app::Leser& leser,
                                                                 const std::string& konto,
-                                                                const std::string& genannter,
-                                                                bool mit_text = true);
+                                                                const std::string& genannter);
 
 // … as it is known here, for whoever only wants to read it.
 tamrek_app::Result<tamrek_app::MessageDetailDto> hiesiger_entwurf(tamrek_app::Leser& leser,

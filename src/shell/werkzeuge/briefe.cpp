@@ -455,17 +455,23 @@ Result<std::optional<MessageDetailDto>> entwurf_vorbereiten(const Ruf& ruf, Json
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
     return std::nullopt;
   }
+  // The program's own drafts name what they answer. Of any other one only its text has the quotation, which
+  // models are told to leave out.
+  const std::string bisher = entwurfstext(ganzer), neuer = argumente["text"].text_or();
+  if (!ersetzt.is_object() && tamrek_core::zitat_unten(neuer).empty())
+    argumente.set(
+        "text", std::string(base::trim_end(neuer + "\n\n" + std::string(tamrek_core::zitat_unten(bisher)))));
   if (ersetzt["vonHand"] == Json(true)) argumente.set(text_geht, true);
   return ganzer;
 }
 
 // The draft is gone afterwards, with what the user may have meant to send.
 void verluste_nennen(const MessageDetailDto& entwurf, Json& argumente) {
-  const bool ersetzt = argumente[ersetzter_entwurf].is_object();
   Json bleibt = argumente[merkmal_bleibt];
-  if (ist_gestaltet(entwurf) && !(ersetzt && mit_worten(entwurf, argumente["text"].text_or())))
+  if (ist_gestaltet(entwurf) && !mit_worten(entwurf, argumente["text"].text_or()))
     bleibt.push_back("Formatierung und Bilder des Entwurfs");
-  if (!ersetzt) bleibt.push_back("Wortlaut des Entwurfs");  // else it was to be another one
+  if (!argumente[ersetzter_entwurf].is_object())  // else it was to be another one
+    bleibt.push_back("Wortlaut des Entwurfs");
   if (!bleibt.is_null()) argumente.set(merkmal_bleibt, std::move(bleibt));
 }
 
@@ -528,26 +534,22 @@ Result<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   return {};
 }
 
-// Puts the draft as it stands into the letter, when it is what the user has seen. A letter with words of its
-// own needs nothing of it; the draft has to be there all the same, since a colleague may have sent it.
+// Puts the draft into the letter, when it is what the user has seen, with the words that take the place of
+// its own.
 Result<void> entwurf_uebernehmen(AppState& state, Leser& leser, const Argumente& argumente,
                                  tamrek_app::NeueSendung& brief) {
   const Json& gesehen = argumente[merkmal_entwurf];
-  const bool woertlich = argumente[merkmal_wortlaut].text() != nullptr,
-             geht_weiter = woertlich || argumente[ersetzter_entwurf].is_object();
   tamrek_app::Vorgaenger entwurf{gesehen["konto"].text_or(), gesehen["kennung"].text_or(),
                                  gesehen["fassung"].text_or()};
-  const MessageDetailDto ganzer = TRY(ganzer_entwurf(state, leser, entwurf.konto, entwurf.id, geht_weiter));
-  if (geht_weiter) {
-    if (abdruck_davon(ganzer) != gesehen["abdruck"].text_or())
-      return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
-    entwurf.id = ganzer.id;
-    entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
-    if (woertlich)
-      brief.html = html_davon(ganzer);
-    else if (auto neuer = mit_worten(ganzer, argumente["text"].text_or()))
-      brief.html = std::move(*neuer);
-  }
+  const MessageDetailDto ganzer = TRY(ganzer_entwurf(state, leser, entwurf.konto, entwurf.id));
+  if (abdruck_davon(ganzer) != gesehen["abdruck"].text_or())
+    return std::unexpected("Der Entwurf wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
+  entwurf.id = ganzer.id;
+  entwurf.fassung = TRY(heutige_fassung(leser.store(), entwurf.konto, entwurf.id));
+  if (argumente[merkmal_wortlaut].text())
+    brief.html = html_davon(ganzer);
+  else if (auto neuer = mit_worten(ganzer, argumente["text"].text_or()))
+    brief.html = std::move(*neuer);
   brief.ersetzt = std::move(entwurf);
   return {};
 }
