@@ -9,7 +9,17 @@ const HOECHSTENS = 16_000_000;
 
 /** What a new version changes, by words. */
 export function unterschied(alt: string, neu: string): Stueck[] {
-  return vergleiche(worte(alt), worte(neu));
+  const stuecke = vergleiche(worte(alt), worte(neu));
+  // A word goes with the blank behind it: the one before it belongs to what stands there.
+  for (const [i, weg] of stuecke.entries()) {
+    const [davor, danach] = [stuecke[i - 1], stuecke[i + 1]];
+    if (weg.art !== "weg" || davor?.art !== "gleich" || danach?.art !== "gleich") continue;
+    if (weg.text[0] !== " " || danach.text[0] !== " ") continue;
+    davor.text += " ";
+    weg.text = `${weg.text.slice(1)} `;
+    danach.text = danach.text.slice(1);
+  }
+  return stuecke;
 }
 
 /** The same for texts that come in pieces. */

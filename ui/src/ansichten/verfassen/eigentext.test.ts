@@ -6,6 +6,7 @@ import { Insel } from "../../teile/schreiben/insel";
 import { probeeditor } from "../../teile/schreiben/probeeditor";
 import { behaeltAlles, eigenesEnde, eigentext, ersetze, mitFortsetzung, mitRand } from "./eigentext";
 
+const TEXT = StarterKit.configure({ link: { autolink: false } });
 const LINK = '<a target="_blank" rel="noopener noreferrer nofollow" href="https://a.example">';
 
 test.each([
@@ -25,8 +26,23 @@ test.each([
     "<p>Wir brauchen Bohrer und Säge.</p><p>Gruß</p>",
   ],
   ["<p>a<br>b</p>", () => "a\nc", "<p>a<br>c</p>"],
+  [
+    `<p>die ${LINK}preisliste</a> ist hier, siehe auch ${LINK}unsere bedingungen</a></p>`,
+    () => "Gern finden Sie die Preisliste hier, siehe auch Bedingungen",
+    `<p>Gern finden Sie die ${LINK}Preisliste</a> hier, siehe auch ${LINK}Bedingungen</a></p>`,
+  ],
+  [
+    `<ul><li><p><strong>Preise</strong>: siehe ${LINK}Preisliste</a></p></li><li><p>bis <strong>Freitg</strong></p></li></ul>`,
+    () => "Die Preise finden Sie in der Preisliste.\nBitte bis Freitag",
+    `<p>Die <strong>Preise</strong> finden Sie in der ${LINK}Preisliste</a>.</p><p>Bitte bis <strong>Freitag</strong></p>`,
+  ],
+  [
+    `<p>${LINK}Unsere Preisliste</a> anbei</p>`,
+    () => "Anbei unsere Preisliste",
+    `<p>Anbei ${LINK}unsere Preisliste</a></p>`,
+  ],
 ])("only the words that differ are replaced: %s", (vorher, wie, nachher) => {
-  const editor = probeeditor({ extensions: [StarterKit], content: vorher });
+  const editor = probeeditor({ extensions: [TEXT], content: vorher });
   const stelle = eigentext(editor);
   ersetze(editor, stelle, mitRand(stelle.text, wie(stelle.text)));
   const danach = editor.getHTML();
@@ -34,7 +50,7 @@ test.each([
 });
 
 test("a key pressed after a passage was replaced doesn't delete it", () => {
-  const editor = probeeditor({ extensions: [StarterKit], content: "<p>Das ist Standart.</p><p>Gruß</p>" });
+  const editor = probeeditor({ extensions: [TEXT], content: "<p>Das ist Standart.</p><p>Gruß</p>" });
   editor.commands.selectAll();
   ersetze(editor, eigentext(editor), "Das ist Standard.\nGruß");
   const { empty, from } = editor.state.selection;
@@ -44,7 +60,7 @@ test("a key pressed after a passage was replaced doesn't delete it", () => {
 
 test("what is written behind a table, a picture or a quotation is worked over, too, and they stay", () => {
   const editor = probeeditor({
-    extensions: [StarterKit, Insel, Image.configure({ inline: true })],
+    extensions: [TEXT, Insel, Image.configure({ inline: true })],
     content:
       '<p></p><p>Erst Standart.</p><p><img src="a.png"> Siehe oben</p><table><tr><td>Standart</td></tr></table>' +
       "<ul><li><p>Standart</p></li></ul><div data-qd-zitat='signatur'>Anna</div>" +
@@ -93,6 +109,6 @@ test.each([
 ])("a letter goes on behind %s, above signature and quotation", (_, text, davor) => {
   const fremdes =
     "<div data-qd-zitat='signatur'>Anna</div><p>Am 5. Mai schrieb Eva:</p><blockquote data-qd-zitat>Wann?</blockquote>";
-  const editor = probeeditor({ extensions: [StarterKit, Insel], content: text + fremdes });
+  const editor = probeeditor({ extensions: [TEXT, Insel], content: text + fremdes });
   expect(editor.state.doc.textBetween(0, eigenesEnde(editor))).toBe(davor);
 });

@@ -1,8 +1,9 @@
+import { Mark } from "@tiptap/pm/model";
 import { Selection, type Transaction } from "@tiptap/pm/state";
 import type { Editor } from "@tiptap/react";
 import { absatzHtml } from "../../grund/text";
 import { uebernimmInseln, zitatbeginn, type Inselart } from "../../teile/schreiben/insel";
-import { unterschied } from "../../grund/unterschied";
+import { unterschied, type Stueck } from "../../grund/unterschied";
 
 type Dokument = Editor["state"]["doc"];
 
@@ -145,6 +146,7 @@ export function ersetze(editor: Editor, { von, bis }: Stelle, neu: string): bool
     if (punkte(stelle.text) !== punkte(text))
       kette.insertContentAt({ from: stelle.von, to: stelle.bis }, zeilenHtml(text));
     else kette.command(({ tr }) => ersetzeWorte(tr, lies(doc, stelle.von, stelle.bis), text));
+    kette.command(({ tr }) => uebertrageMarken(doc, stelle, tr));
   }
   return kette.run();
 }
@@ -155,8 +157,27 @@ const punkte = (text: string): string =>
     .map((z) => z.startsWith(PUNKT))
     .join();
 
+/** As long as before. */
+const klein = (text: string): string => text.replace(/[A-ZÀ-Þ]/g, (z) => z.toLowerCase());
+
+/** What differs, word for word. One that only got a capital, or lost it, has taken its own place. */
+function* aenderungen(alt: string, neu: string): Generator<Stueck> {
+  let a = 0;
+  let n = 0;
+  for (const { art, text } of unterschied(klein(alt), klein(neu)))
+    for (const [wort] of art === "gleich" ? text.matchAll(/[\p{L}\p{N}]+|[^\p{L}\p{N}]+/gu) : [[text]]) {
+      const vorher = art === "neu" ? "" : alt.slice(a, (a += wort.length));
+      const jetzt = art === "weg" ? "" : neu.slice(n, (n += wort.length));
+      if (vorher === jetzt) yield { art: "gleich", text: jetzt };
+      else {
+        if (vorher) yield { art: "weg", text: vorher };
+        if (jetzt) yield { art: "neu", text: jetzt };
+      }
+    }
+}
+
 function ersetzeWorte(tr: Transaction, { text: alt, orte }: ReturnType<typeof lies>, neu: string): true {
-  const stuecke = unterschied(alt, neu);
+  const stuecke = [...aenderungen(alt, neu)];
   let ort = 0;
   let weg = 0;
   for (const [i, s] of stuecke.entries()) {
@@ -181,6 +202,35 @@ function ersetzeWorte(tr: Transaction, { text: alt, orte }: ReturnType<typeof li
   }
   // What stays marked would go with the next key.
   if (!tr.selection.empty) tr.setSelection(Selection.near(tr.selection.$to, -1));
+  return true;
+}
+
+/** Words keep their link and their formatting, and what is written in a word's place takes them over. */
+function uebertrageMarken(vorher: Dokument, { von, bis }: Stelle, tr: Transaction): true {
+  const alt = lies(vorher, von, bis);
+  const neu = lies(tr.doc, von, tr.mapping.map(bis));
+  // Where a list's item begins no character stands.
+  const marken = alt.orte.map((ort, i) =>
+    ort === alt.orte[i + 1] ? Mark.none : (vorher.nodeAt(ort)?.marks ?? Mark.none),
+  );
+  let a = 0;
+  let n = 0;
+  const gib = (laenge: number, marks: readonly Mark[]) => {
+    for (const m of marks) tr.addMark(neu.orte[n]!, neu.orte[n + laenge]!, m);
+    n += laenge;
+  };
+  let ersetzt = Mark.none;
+  for (const { art, text } of aenderungen(alt.text, neu.text)) {
+    const da = art === "neu" ? [] : marken.slice(a, (a += text.length));
+    if (art === "neu") gib(text.length, ersetzt);
+    if (art === "gleich")
+      for (let i = 0, ende; i < da.length; i = ende) {
+        for (ende = i + 1; da[ende] === da[i];) ende++;
+        gib(ende - i, da[i]!);
+      }
+    ersetzt =
+      art === "weg" ? (da.find((m) => m.some(({ type }) => type.name === "link")) ?? da[0]!) : Mark.none;
+  }
   return true;
 }
 
