@@ -11,7 +11,7 @@ import { fortzusetzen } from "../../teile/schreiben/fortsetzen";
 import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur, Zitat } from "../../typen";
 import { alsEintrag } from "../../grund/namen";
 import { adresseVon, zerlege } from "./empfaenger";
-import { alsInsel, vorgabe } from "./signatur";
+import { alsInsel, istGruss, vorgabe } from "./signatur";
 
 export function mitKuerzel(kuerzel: "AW" | "WG", betreff: string): string {
   return betreff.toUpperCase().startsWith(`${kuerzel}:`) ? betreff : `${kuerzel}: ${betreff}`.trim();
@@ -77,9 +77,6 @@ function zitat(n: Zitat, modus: Entwurf["modus"]): string {
   return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n, n.spalten)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
-const GRUSS =
-  /^(?:(?:mit )?(?:\p{L}+en? ){0,3}gr[uü](?:ß|ss)e?n?(?!\p{L})|(?:\p{L}+ ){0,2}(?:regards|wishes)(?!\p{L})|(?:mfg|lg|vg|hochachtungsvoll|herzlichst)(?!\p{L}))/iu;
-
 /** A prepared text may end with a greeting of its own, and with the name below it. */
 export function endetMitGruss(html: string): boolean {
   const zeilen = html
@@ -88,7 +85,7 @@ export function endetMitGruss(html: string): boolean {
     .split("\n")
     .map((zeile) => zeile.trim())
     .filter(Boolean);
-  return zeilen.slice(-4).some((zeile) => zeile.length < 60 && GRUSS.test(zeile));
+  return zeilen.slice(-4).some(istGruss);
 }
 
 /** Between a prepared text and the signature. */

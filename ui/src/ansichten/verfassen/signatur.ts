@@ -1,7 +1,11 @@
+import { Fragment } from "@tiptap/pm/model";
+import type { Transaction } from "@tiptap/pm/state";
 import type { Editor } from "@tiptap/react";
 import { bereinigen } from "../../grund/reinigen";
+import { textAusHtml } from "../../grund/text";
 import { findeInsel, uebernimmInseln, zitatbeginn } from "../../teile/schreiben/insel";
 import type { Entwurf, Signatur } from "../../typen";
+import { letzteStelle } from "./eigentext";
 
 export type Modus = Entwurf["modus"];
 
@@ -20,16 +24,59 @@ export function alsInsel(html: string): string {
   return `<div data-qd-zitat="signatur">${bereinigen(html)}</div>`;
 }
 
+const GRUSS =
+  /^(?:(?:mit )?(?:\p{L}+en? ){0,3}gr[uü](?:ß|ss)e?n?(?!\p{L})|(?:\p{L}+ ){0,2}(?:regards|wishes)(?!\p{L})|(?:mfg|lg|vg|hochachtungsvoll|herzlichst)(?!\p{L}))/iu;
+
+/** Whether a line is a greeting, perhaps with more behind it. */
+export const istGruss = (zeile: string): boolean => zeile.length < 60 && GRUSS.test(zeile);
+
+/** One greeting is as good as another, unless it says more. */
+const schlicht = (zeile: string): string => {
+  const worte = zeile.trim().replace(/,$/, "");
+  return GRUSS.exec(worte)?.[0] === worte ? "Gruß" : worte;
+};
+
+/**
+ * What a letter ends with and the signature below says as well stands there once. The signature knows what it stands
+ * for, and gives it back when it goes. The letter's first line stays.
+ */
+function endeEinmal(tr: Transaction, stelle: number): void {
+  const { text, orte } = letzteStelle(tr.doc, stelle);
+  if (!text.trim()) return;
+  const zeilen = textAusHtml(tr.doc.nodeAt(stelle)!.attrs.html as string).split("\n");
+  const inSignatur = new Set(["", ...zeilen.map(schlicht)]);
+  let ab: number | null = null;
+  for (let ende = text.length, umbruch; (umbruch = text.lastIndexOf("\n", ende - 1)) >= 0; ende = umbruch) {
+    const zeile = schlicht(text.slice(umbruch + 1, ende));
+    if (!inSignatur.has(zeile)) break;
+    if (zeile) ab = umbruch;
+  }
+  if (ab === null) return;
+  const statt = tr.doc.slice(orte[ab + 1]!, stelle).content.toJSON() as unknown;
+  tr.setNodeAttribute(stelle, "statt", statt).delete(orte[ab]!, stelle);
+}
+
+/** For a letter that came with a text. Nobody has changed it by that. */
+export function beginneMitSignatur(editor: Editor): void {
+  const da = findeInsel(editor, "signatur");
+  const { tr } = editor.state;
+  if (da) endeEinmal(tr, da.stelle);
+  if (tr.docChanged) editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
+}
+
 /** Puts a signature in the place of the present one, else above the quotation. `schritt`: Ctrl+Z takes it back. */
 export function setzeSignatur(editor: Editor, html: string | null, schritt = true): void {
   uebernimmInseln();
   const da = findeInsel(editor, "signatur");
   const { tr, schema, doc } = editor.state;
-  if (da) tr.delete(da.stelle, da.stelle + 1);
+  if (da)
+    tr.replaceWith(da.stelle, da.stelle + 1, Fragment.fromJSON(schema, doc.nodeAt(da.stelle)!.attrs.statt));
   if (html !== null) {
     const zitat = findeInsel(editor, "zitat");
-    const stelle = da?.stelle ?? (zitat ? zitatbeginn(doc, zitat.stelle) : doc.content.size);
+    const ueberZitat = zitat ? zitatbeginn(doc, zitat.stelle) : doc.content.size;
+    const stelle = da ? tr.mapping.map(da.stelle + 1) : ueberZitat;
     tr.insert(stelle, schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html) }));
+    endeEinmal(tr, stelle);
   }
   editor.view.dispatch(tr.setMeta("addToHistory", schritt));
 }
