@@ -129,7 +129,7 @@ private:
     const Faktstand stand = TRY(
         db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
     if (stand.gesperrt) return {};  // only the user himself lets it count again
-    const bool treffend = gedeckt(vorschlag.text, *satz + " " + TRY(bisher(stand)));
+    const bool treffend = gedeckt(vorschlag.text, ohne_gegensatz(*satz) + " " + TRY(bisher(stand)));
     const std::string text = ohne_vorrede(*satz, vorschlag.text);
     if (TRY(bekannt(*erinnerung, text, stand))) return {};
 

@@ -72,6 +72,17 @@ bool gedeckt(std::string_view text, std::string_view gesagtes) {
          });
 }
 
+std::string ohne_gegensatz(std::string_view satz) {
+  std::string rest;
+  for (const std::string_view teil : base::split(satz, ',')) {
+    const auto seine = worte(teil);
+    if (worte(rest).size() > 1 && !seine.empty() && seine.front() == "nicht")
+      continue;  // not "Nein, nicht …"
+    rest += (rest.empty() ? "" : ",") + std::string(teil);
+  }
+  return rest;
+}
+
 bool meist_gesagt(std::string_view text, std::string_view gesagtes) {
   auto behauptet = worte(text);
   const auto gesagt = worte(gesagtes);

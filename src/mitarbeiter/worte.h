@@ -13,6 +13,8 @@ std::vector<std::string_view> saetze(std::string_view text);  // each with the b
 
 // Whether a text only says what stands in the other one, in whatever order and with whatever endings.
 bool gedeckt(std::string_view text, std::string_view gesagtes);
+// "Am 4. März, nicht am 3.": without what isn't meant.
+std::string ohne_gegensatz(std::string_view satz);
 // … or at least half of its words.
 bool meist_gesagt(std::string_view text, std::string_view gesagtes);
 

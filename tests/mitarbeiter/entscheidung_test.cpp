@@ -128,5 +128,22 @@ TEST_F(Gedaechtnis, WhatTheUserCorrectsGivesWayAndWhatHeHasExcludedStaysSo) {
   EXPECT_THAT(geltende(), testing::ElementsAre("Budget 9000"));
 }
 
+TEST_F(Gedaechtnis, WhoCorrectsSomethingMaySayWhatIsNotRight) {
+  const std::tuple<const char*, const char*, const char*, const char*, bool> faelle[] = {
+      {"messe", "Die Messe beginnt am 3. März", "Die Messe beginnt am 4. März",
+       "Nein, sie beginnt am 4. März, nicht am 3.", true},
+      {"bernd", "Bernd sitzt in Bremen", "Bernd sitzt in Hamburg",
+       "Nein, er sitzt in Hamburg, nicht in Bremen", true},
+      {"eva", "Eva kommt montags", "Eva kommt freitags", "Nein, nicht freitags", false},
+  };
+  for (const auto& [schluessel, vorher, danach, gesagt, berichtigt] : faelle) {
+    lernen({"Atlas", schluessel, vorher});
+    lernen({"Atlas", schluessel, danach, true, gesagt});
+    size_t strittige = 0;
+    for (const Fakt& jeder : ok(fakten(speicher, hier))) strittige += jeder.widerspruch;
+    EXPECT_EQ(strittige == 0, berichtigt) << gesagt;
+  }
+}
+
 }  // namespace
 }  // namespace tamrek::mitarbeiter
