@@ -151,7 +151,7 @@ TEST_F(Zeiten, OfAWindowHoldTheDaysThatItNames) {
     const Json tag = rufen("kalender.termine", {{"vonMs", von}, {"bisMs", bis}});
     EXPECT_THAT(titel(tag["termine"]), testing::UnorderedElementsAre("Dienstag", "Spät")) << von.write();
     EXPECT_THAT(titel(tag["abgesagte"]), ElementsAre("Abgesagt"));
-    EXPECT_EQ(tag["abgesagte"].at(0)["teilnehmer"].write(), R"(["Bernd"])");
+    EXPECT_EQ(tag["abgesagte"].at(0)["teilnehmer"].write(), R"(["Bernd <bernd@kunde.example>"])");
   }
 }
 

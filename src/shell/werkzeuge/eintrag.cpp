@@ -28,6 +28,12 @@ using base::Json;
 using std::string;
 using tamrek_app::Leser;
 
+std::vector<string> mit_adresse(const std::vector<tamrek_core::Address>& personen) {
+  std::vector<string> alle;
+  for (const auto& jede : personen) alle.push_back(tamrek_core::empfaengerzeile({&jede, 1}));
+  return alle;
+}
+
 // ---- the mailbox
 
 namespace {
@@ -87,12 +93,6 @@ string termintitel(const tamrek_app::TerminDto& termin) {
 }
 
 using Fund = Result<std::optional<Eintrag>>;
-
-std::vector<string> mit_adresse(const std::vector<tamrek_core::Address>& personen) {
-  std::vector<string> alle;
-  for (const auto& jede : personen) alle.push_back(tamrek_core::empfaengerzeile({&jede, 1}));
-  return alle;
-}
 
 Fund termin(AppState& state, Leser& leser, const string& konto, const string& kennung, bool beim_anbieter) {
   auto gefunden = termin_lesen(leser.store(), konto, kennung);

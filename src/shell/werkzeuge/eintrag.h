@@ -12,6 +12,9 @@ Result<std::string> postfach_namens(tamrek_app::Leser& leser, std::string_view g
 // Whether others read there, too.
 Result<bool> ist_geteilt(tamrek_app::Leser& leser, const std::string& konto);
 
+// "Eva Lang <eva@firma.de>"
+std::vector<std::string> mit_adresse(const std::vector<tamrek_core::Address>& personen);
+
 struct Eintrag {
   std::string konto;                        // "" when it belongs to no mailbox
   std::string titel;                        // what the user knows it by

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "app/anbieter.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
@@ -18,6 +19,7 @@
 #include "core/zeitzone.h"
 #include "mitarbeiter/ortszeit.h"
 #include "shell/eintraege/einladung.h"
+#include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/zeiten.h"
 #include "store/einblick.h"
@@ -74,6 +76,12 @@ bool von_anderen(const TerminDto& termin) {
   return termin.zusage && termin.zusage != base::text_of(tamrek_core::Zusage::organisator);
 }
 
+// Names alone would have to be looked up, and somebody else may be called the same.
+void mit_adressen(const tamrek_core::CalendarEvent& termin, Json& gezeigter) {
+  gezeigter.set("teilnehmer", mit_adresse(termin.teilnehmer));
+  if (termin.organisator) gezeigter.set("organisator", mit_adresse({*termin.organisator}).front());
+}
+
 // What the user has declined or its organiser has called off stands apart: it isn't part of the day. Who
 // thinks better of an answer needs the invitation, which nobody finds any more.
 Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
@@ -89,6 +97,9 @@ Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
                                 {"organisator", jeder.organisator},
                                 {"teilnehmer", Json(jeder.teilnehmer)},
                                 {"zusage", jeder.zusage}});
+    if (!jeder.teilnehmer.empty())
+      if (const auto ganzer = termin_lesen(leser.store(), jeder.konto, jeder.id); ganzer && *ganzer)
+        mit_adressen(**ganzer, termin);
     const bool abgesagt = jeder.zusage == base::text_of(tamrek_core::Zusage::abgesagt);
     if (jeder.entfaellt) termin.set("entfaellt", true);
     if (von_anderen(jeder))
@@ -120,7 +131,12 @@ Ausgang kalender_konflikte(Leser& leser, const Argumente& argumente) {
 // ---- at the provider
 
 Ausgang kalender_lesen(Postfach& postfach, const Argumente& argumente) {
-  return Json::object({{"termin", as_json(TRY(postfach.termin_holen(TRY(argumente.pflicht("kennung")))))}});
+  const string kennung = TRY(argumente.pflicht("kennung"));
+  auto termin = TRY(tamrek_app::vom_anbieter(TRY(postfach.backend())->event_by_id(kennung)));
+  if (!termin) return Json::object({{"termin", Json()}});
+  Json gelesener = as_json(tamrek_app::termin_dto(*termin));
+  mit_adressen(*termin, gelesener);
+  return Json::object({{"termin", std::move(gelesener)}});
 }
 
 constexpr std::string_view ohne_erinnerungen = "Für dieses Postfach sind Erinnerungen ausgeschaltet.";
