@@ -44,12 +44,13 @@ function schneideHeraus(view: EditorView, bereich: Range): void {
     ...(vorn && hinten ? [schema.nodes.paragraph!.create()] : []),
     ...stueck(hinten, dahinter),
   ];
-  // One's own words end where the selection begins, and go on behind it.
-  const eigenesEnde = vorn ? von : tr.doc.resolve(von).after(1);
-  const eigenerAnfang = hinten ? bis : tr.doc.resolve(bis).before(1);
-  if (!hinten) tr.delete(tr.doc.resolve(bis).start(1), bis);
+  // One's own words end where the selection begins, and go on behind it. In a list both may be in the same point.
+  const tiefe = tr.doc.resolve(von).sharedDepth(bis) + 1;
+  const eigenesEnde = vorn ? von : tr.doc.resolve(von).after(tiefe);
+  const eigenerAnfang = hinten ? bis : tr.doc.resolve(bis).before(tiefe);
+  if (!hinten) tr.delete(tr.doc.resolve(bis).start(tiefe), bis);
   tr.replaceWith(eigenesEnde, eigenerAnfang, neue);
-  if (!vorn) tr.delete(von, tr.doc.resolve(von).end(1));
+  if (!vorn) tr.delete(von, tr.doc.resolve(von).end(tiefe));
   const cursor = vorn ? von + (davor ? 1 : 0) : von;
   tr.setSelection(vorn ? Selection.near(tr.doc.resolve(cursor), 1) : TextSelection.create(tr.doc, cursor));
   view.dispatch(closeHistory(tr).scrollIntoView());
