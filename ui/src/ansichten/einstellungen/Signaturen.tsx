@@ -206,6 +206,7 @@ function Formular({
           <Schreibfeld
             name="Signatur"
             anfang={anfang}
+            mitSchrift
             onEditor={(e) => (editor.current = e)}
             onAenderung={async () => {
               const { zwischenstand } = await import("../../teile/schreiben/ausgabe");

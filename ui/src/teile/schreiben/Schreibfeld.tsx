@@ -66,6 +66,8 @@ interface SchreibfeldEigenschaften {
   anfang: string;
   /** An editor has written it, and somebody may go on in the middle of it. */
   mittendrin?: boolean;
+  /** Pasted text keeps its typeface: there is none around it to take on. */
+  mitSchrift?: boolean;
   onEditor?: (editor: Editor | null) => void;
   onAenderung?: () => void;
   /** Pasted files that are no images. */
@@ -95,7 +97,7 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
     onUpdate: () => aktuell.current.onAenderung?.(),
     editorProps: {
       attributes: { class: "qd-schreibfeld-text", "aria-label": p.name, role: "textbox", lang: "de" },
-      transformPastedHTML: einzufuegen,
+      transformPastedHTML: (html) => einzufuegen(html, p.mitSchrift),
       transformPasted: mitListenbeginn,
       clipboardTextParser: zeilenAlsAbsaetze,
       clipboardTextSerializer: alsZeilen,

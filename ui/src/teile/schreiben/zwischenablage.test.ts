@@ -76,6 +76,16 @@ it.each([
   expect(body.querySelector("span")?.getAttribute("style") ?? "").toBe(stil);
 });
 
+it.each([
+  [false, ""],
+  [true, "font-family: Arial; font-size: 10pt"],
+])("a signature keeps the typeface it was copied with, and a letter has its own: %s", (mitSchrift, stil) => {
+  const html = '<p style="font-family: Arial; font-size: 10pt">Anna Berg</p>';
+  const { body } = new DOMParser().parseFromString(einzufuegen(html, mitSchrift), "text/html");
+  expect(body.querySelector("span")?.getAttribute("style") ?? "").toContain(stil);
+  expect(body.innerHTML.includes("Arial")).toBe(mitSchrift);
+});
+
 it("what is copied has all its lines in plain text as well", () => {
   const { doc } = probeeditor({
     extensions: [StarterKit, Insel],

@@ -322,8 +322,8 @@ export function trenneAbsaetze(body: HTMLElement): void {
   lies(body);
 }
 
-/** Copied HTML for the editor itself. */
-export function einzufuegen(html: string): string {
+/** Copied HTML for the editor itself. `mitSchrift`: its letters look as they did there. */
+export function einzufuegen(html: string, mitSchrift = false): string {
   const rein = kopiertesHtml(html);
   const { body } = new DOMParser().parseFromString(rein, "text/html");
   // Out of another text that was written here it comes as it is.
@@ -342,9 +342,11 @@ export function einzufuegen(html: string): string {
       ["color", "font-weight", "text-decoration"],
       (wert) => /^[6-9]00|line-through/.test(wert) || !(/^(?:none|normal)$/.test(wert) || istGrau(wert)),
     );
-    // Neither the font of its page says anything here nor where a paragraph stood on it.
-    for (const e of body.querySelectorAll<HTMLElement>(`[style*=font]:not(${GANZES})`))
-      e.style.fontFamily = "";
+    if (mitSchrift) formeText(body, ["font-family", "font-size"], () => true);
+    // Neither the font of its page says anything in a letter nor where a paragraph stood on it.
+    else
+      for (const e of body.querySelectorAll<HTMLElement>(`[style*=font]:not(${GANZES})`))
+        e.style.fontFamily = "";
     for (const e of body.querySelectorAll(`:is(p, h1, h2, h3, li)[style]:not(${GANZES})`))
       e.removeAttribute("style");
   }
