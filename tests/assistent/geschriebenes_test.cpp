@@ -606,6 +606,25 @@ TEST_F(Aenderungen, WhatAYesHasReplacedCanBeHadBack) {
   auftrag("Mach das rückgängig");
 }
 
+// A model may take out more than it was told to.
+TEST_F(Aenderungen, TheRecordNamesWhatWasTakenOutOfADraft) {
+  const std::string plan = mail(bernd, "Plan", "Der Plan hängt an.", {{"Plan.pdf", "%PDF"}});
+  const Json datei = Json::object({{"kennung", plan}, {"anhang", anhang(plan)}});
+  modell->ruft("mail.entwurf", {{"an", eva},
+                                {"blindkopie", carla},
+                                {"betreff", "Plan"},
+                                {"text", "Anbei."},
+                                {"anhaenge", Json::list({datei})}});
+  auftrag("Entwirf es");
+  modell->aendert("mail.entwurf", {{"leeren", Json::list({"anhaenge", "blindkopie"})}});
+  auftrag("Carla und den Anhang raus");
+  EXPECT_THAT(entwuerfe(), ElementsAre("Anbei."));
+  const Json bisher = Json::parse(letzte("aktion")).value()["argumente"]["_vemraBisher"];
+  EXPECT_EQ(bisher,
+            Json::object({{"anhaenge", Json::list({"Plan.pdf"})}, {"blindkopie", Json::list({carla})}}))
+      << bisher.write();
+}
+
 // An empty field beside another is filled in, and alone it is what the order is about.
 TEST_F(Aenderungen, ACopyGoesWhenJustThatIsSaid) {
   modell->ruft("mail.senden", {{"an", eva}, {"kopie", carla}, {"betreff", "Kran"}, {"text", "Er kommt."}});

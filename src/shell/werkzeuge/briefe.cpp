@@ -321,13 +321,17 @@ Json anschrift(const MessageDetailDto& entwurf) {
                        {"betreff", entwurf.subject}});
 }
 
-// What the call puts something else in the place of.
+// Whether the call leaves it as the draft has it. An empty "kopie" does not: nobody is to get one.
+bool bleibt_offen(const std::string& feld, const Json& genannt) {
+  return genannt.is_null() || genannt == Json("") || (feld == "an" && genannt == Json::list());
+}
+
+// What the call puts something else in the place of, or nothing.
 Json bisheriges(const MessageDetailDto& entwurf, const Json& argumente) {
   Json bisher = Json::object(), alles = anschrift(entwurf);
   alles.set("text", entwurfstext(entwurf));
   for (const auto& [feld, wert] : alles.members())
-    if (const Json* neu = argumente.find(feld);
-        neu && neu->size() + neu->text_or().size() > 0 && *neu != wert)
+    if (const Json* neu = argumente.find(feld); neu && !bleibt_offen(feld, *neu) && *neu != wert)
       bisher.set(feld, wert);
   return bisher;
 }
@@ -344,13 +348,11 @@ std::string abdruck_davon(const MessageDetailDto& entwurf) {
   return abdruck(alles.write());
 }
 
-// What the call leaves open is as the draft has it. An empty "kopie" isn't open: nobody is to get one.
 void ergaenzen(const Json& seine, Json& argumente) {
   Json ergaenzte = Json::list();
   for (const auto& [feld, wert] : seine.members()) {
     const Json genannt = argumente[feld];
-    const bool offen = genannt.is_null() || genannt == Json("") || (feld == "an" && genannt == Json::list());
-    if (!offen && base::lower(genannt.write()) != base::lower(wert.write())) continue;
+    if (!bleibt_offen(feld, genannt) && base::lower(genannt.write()) != base::lower(wert.write())) continue;
     ergaenzte.push_back(feld);
     if (wert != Json::list()) argumente.set(feld, wert);
   }
@@ -451,6 +453,10 @@ Result<std::optional<MessageDetailDto>> entwurf_vorbereiten(const Ruf& ruf, Json
                                                {"fassung", TRY(heutige_fassung(store, konto, ganzer.id))},
                                                {"abdruck", abdruck_davon(ganzer)}}));
   TRY(anhaenge_bedacht(ruf, leser, "Der Entwurf", ganzer, argumente));
+  if (const Json* weg = argumente.find(merkmal_bleibt); weg && ersetzt.is_object()) {
+    Json bisher = argumente["_vemraBisher"];
+    argumente.set("_vemraBisher", bisher.set("anhaenge", *weg));
+  }
   if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
     return std::nullopt;

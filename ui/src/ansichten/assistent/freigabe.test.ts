@@ -87,6 +87,15 @@ test("a card shows all that a company's system gets, whatever it is called", () 
   ]);
 });
 
+test("the record says whom and what a draft has lost", () => {
+  const argumente = { anhaenge: [{ kennung: "m", anhang: "a" }], blindkopie: [], text: "Anbei." };
+  const _vemraBisher = { anhaenge: ["Preise.pdf"], blindkopie: ["c@d.example"] };
+  const _vemraAnhaenge = [{ name: "Plan.pdf", bytes: 2048 }];
+  const gezeigt = wesentliches({ ...argumente, _vemraAnhaenge, _vemraBisher });
+  expect(gezeigt).toContain("Bcc: – statt c@d.example");
+  expect(gezeigt).toContain("Anhänge: Plan.pdf (2 KB) statt Preise.pdf");
+});
+
 test("a card that took another's place says what is different", () => {
   const alle = angaben({
     _vemraAnhaenge: [{ name: "Plan.pdf", bytes: 2048 }],

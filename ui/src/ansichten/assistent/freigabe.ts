@@ -166,7 +166,7 @@ export function angaben(argumente: unknown): Angabe[] {
     if (name === "anhaenge") {
       const dateien = liste(_vemraAnhaenge);
       return liste(wert).map((a, i) => {
-        const datei = dateien[i];
+        const datei = typeof a === "string" ? a : dateien[i]; // what was there is named already
         return istObjekt(datei) && typeof datei.name === "string" && typeof datei.bytes === "number"
           ? `${datei.name} (${groesse(datei.bytes)})`
           : alsText(a);
@@ -200,7 +200,7 @@ export function angaben(argumente: unknown): Angabe[] {
           )),
       ...(istLeer(zuvor[name])
         ? []
-        : namen.has(name) || name === "anhaenge"
+        : namen.has(name)
           ? [zuvor[name]].flat().map(alsText)
           : eine(name, zuvor[name], (zuvor.ganztaegig ?? argumente.ganztaegig) === true)),
     ];
