@@ -96,13 +96,16 @@ Ausgang mail_liste(Leser& leser, const Argumente& argumente) {
     for (const auto& jeder : TRY(folders(leser, konto)))
       if (jeder.role == base::text_of(tamrek_core::FolderRole::inbox)) ordner = jeder.id;
   Json nachrichten = Json::list();
-  for (const auto& jede : TRY(messages(leser, konto, ordner, argumente.grenze(25))))
-    nachrichten.push_back(Json::object({{"kennung", jede.id},
-                                        {"konto", konto},
-                                        {"betreff", jede.subject},
-                                        {"von", jede.fromLabel},
-                                        {"wannMs", jede.receivedAt},
-                                        {"gelesen", jede.isRead}}));
+  for (const auto& jede : TRY(messages(leser, konto, ordner, argumente.grenze(25)))) {
+    Json nachricht = Json::object({{"kennung", jede.id},
+                                   {"konto", konto},
+                                   {"betreff", jede.subject},
+                                   {"von", jede.fromLabel},
+                                   {"wannMs", jede.receivedAt},
+                                   {"gelesen", jede.isRead}});
+    if (!jede.antwort.empty()) nachricht.set("antwort", jede.antwort);  // "Which ones wait for me?"
+    nachrichten.push_back(std::move(nachricht));
+  }
   return Json::object({{"nachrichten", nachrichten}});
 }
 
