@@ -67,7 +67,9 @@ werkzeuge::Ausgang merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken(
       gang.gespraech, "erinnerung", argumente["text"].text_or(),
       std::string(base::text_of(gang.art)) + " · Auftrag " + std::to_string(gang.id), now_ms())));
-  return Json::object({{"gespeichert", true}, {"sonst", keine_uhr + std::string(" ") + sonst_erinnern}});
+  return Json::object({{"gespeichert", true},
+                       {"hinweis", "Das gilt in diesem Gespräch und in denen zum selben Thema."},
+                       {"sonst", keine_uhr + std::string(" ") + sonst_erinnern}});
 }
 werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken(gang.gespraech, "regel", argumente["text"].text_or(), nutzerauftrag(gang),

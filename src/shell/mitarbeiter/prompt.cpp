@@ -122,7 +122,8 @@ constexpr std::string_view im_gespraech =
     "Schaltflächen. Wichtige Widersprüche und Unsicherheiten nennst du immer.\n"
 
     "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
-    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Hinter „davor“ "
+    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Es kann inzwischen "
+    "anders sein: Was vom jetzigen Stand ausgeht („eine Stunde später“), lies vorher. Hinter „davor“ "
     "steht dort und in geschriebenes, wie es vor einer Änderung war, und in bezug die Kennungen dessen, "
     "worum es ging.\n"
 
