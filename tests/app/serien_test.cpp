@@ -1082,7 +1082,8 @@ TYPED_TEST(Serien, AFormerIdOfADateLeadsToThePresentOne) {
   EXPECT_EQ(this->ist(), this->soll());
 }
 
-// At Exchange the id of a date only counts it. The telephone has given the series other days meanwhile.
+// The id of a date only counts it. The telephone has given the series other days meanwhile, and a sync may
+// have brought them while the user was asked.
 TYPED_TEST(Serien, NothingHappensToAnotherDateThanTheUserSaw) {
   const int64_t erster = erster_tag({.beginn_ms = tamrek::now_ms()}) + 7;
   const struct {
@@ -1090,35 +1091,39 @@ TYPED_TEST(Serien, NothingHappensToAnotherDateThanTheUserSaw) {
     int spaeter;
   } faelle[] = {{"DAILY;COUNT=20", "DAILY;COUNT=20", 2},
                 {"WEEKLY;COUNT=10", "WEEKLY;COUNT=10", 7},
-                {"WEEKLY;COUNT=10", "WEEKLY;INTERVAL=2;COUNT=5", 0}};
-  for (const auto& fall : faelle) {
-    SCOPED_TRACE(std::string(fall.danach) + " " + std::to_string(fall.spaeter));
-    TerminEingabe neu{.titel = "Runde", .beginnMs = this->um(erster, 9), .endeMs = this->um(erster, 10)};
-    neu.serie = std::string("FREQ=") + fall.bisher;
-    const std::string id = OK(this->postfach().termin_speichern(neu));
-    OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
-    const auto backend = this->anbieter.backend();
-    const auto termine = [&] {
-      return OK(backend->events(this->um(erster, 0), this->um(erster + 90, 0))).termine;
-    };
-    const CalendarEvent gesehen = termine()[4], ganze = OK(backend->event_by_id(id)).value();
-    CalendarEvent telefon = ganze;
-    telefon.beginn_ms = this->um(erster + fall.spaeter, 9);
-    telefon.ende_ms = telefon.beginn_ms + stunde;
-    telefon.wiederholung = std::string("FREQ=") + fall.danach;
-    OK(backend->event_save(telefon, ganze));
-    std::vector<int64_t> bleiben, danach;
-    for (const CalendarEvent& jeder : termine())
-      if (jeder.beginn_ms != gesehen.beginn_ms) bleiben.push_back(jeder.beginn_ms);
-    TerminEingabe umbenannt = this->form(gesehen);
-    umbenannt.titel = "Anders";
-    (void)this->postfach().termin_speichern(umbenannt);
-    (void)this->postfach().termin_entfernen(gesehen.id);
-    for (const CalendarEvent& jeder : termine())
-      if (jeder.beginn_ms != gesehen.beginn_ms && jeder.titel == "Runde") danach.push_back(jeder.beginn_ms);
-    EXPECT_EQ(danach, bleiben);
-    this->box.discard(id);
-  }
+                {"WEEKLY;COUNT=10", "WEEKLY;INTERVAL=2;COUNT=5", 0},
+                {"WEEKLY;COUNT=10", "DAILY;COUNT=30", 0}};
+  for (const bool abgeglichen : {false, true})
+    for (const auto& fall : faelle) {
+      SCOPED_TRACE(std::string(fall.danach) + " " + std::to_string(fall.spaeter) +
+                   (abgeglichen ? " synced" : ""));
+      TerminEingabe neu{.titel = "Runde", .beginnMs = this->um(erster, 9), .endeMs = this->um(erster, 10)};
+      neu.serie = std::string("FREQ=") + fall.bisher;
+      const std::string id = OK(this->postfach().termin_speichern(neu));
+      OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+      const auto backend = this->anbieter.backend();
+      const auto termine = [&] {
+        return OK(backend->events(this->um(erster, 0), this->um(erster + 90, 0))).termine;
+      };
+      const CalendarEvent gesehen = termine()[4], ganze = OK(backend->event_by_id(id)).value();
+      CalendarEvent telefon = ganze;
+      telefon.beginn_ms = this->um(erster + fall.spaeter, 9);
+      telefon.ende_ms = telefon.beginn_ms + stunde;
+      telefon.wiederholung = std::string("FREQ=") + fall.danach;
+      OK(backend->event_save(telefon, ganze));
+      std::vector<int64_t> bleiben, danach;
+      for (const CalendarEvent& jeder : termine())
+        if (jeder.beginn_ms != gesehen.beginn_ms) bleiben.push_back(jeder.beginn_ms);
+      if (abgeglichen) OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+      TerminEingabe umbenannt = this->form(gesehen);
+      umbenannt.titel = "Anders";
+      (void)this->postfach().termin_speichern(umbenannt);
+      (void)this->postfach().termin_entfernen(gesehen.id, gesehen.beginn_ms);
+      for (const CalendarEvent& jeder : termine())
+        if (jeder.beginn_ms != gesehen.beginn_ms && jeder.titel == "Runde") danach.push_back(jeder.beginn_ms);
+      EXPECT_EQ(danach, bleiben);
+      this->box.discard(id);
+    }
 }
 
 // The form was opened at its sixteenth date. On the telephone the series goes on at eleven from the eleventh

@@ -440,13 +440,16 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
                     [&](const std::string& id) { return auf_neuem_stand([&] { return bestellen(id); }); });
 }
 
-Result<void> Postfach::termin_entfernen(const std::string& id) {
+Result<void> Postfach::termin_entfernen(const std::string& id, std::optional<int64_t> beginn_ms) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
-  const auto hier = TRY(termin_lesen(store(), konto(), TRY(heutige_kennung(store(), konto(), id))));
-  if (hier && !serie_von(*hier).empty()) {
+  const std::string heute = TRY(heutige_kennung(store(), konto(), id));
+  const auto hier = TRY(termin_lesen(store(), konto(), heute));
+  if (hier && !beginn_ms) beginn_ms = hier->beginn_ms;
+  if (beginn_ms && (!hier || !serie_von(*hier).empty())) {
     const auto anbieter = TRY(backend());
-    const auto dort = TRY(vom_anbieter(anbieter->event_by_id(hier->id)));
-    if (dort && !TRY(ist_derselbe(*anbieter, hier->beginn_ms, *dort))) return anderer_termin();
+    const auto dort = TRY(vom_anbieter(anbieter->event_by_id(heute)));
+    if (dort && !serie_von(*dort).empty() && !TRY(ist_derselbe(*anbieter, *beginn_ms, *dort)))
+      return anderer_termin();
   }
   if (!TRY(termine_der_serie(store(), konto(), id)).empty()) {
     const auto anbieter = TRY(backend());

@@ -94,7 +94,7 @@ BEFEHLE(termine) {
       befehl("serie_verluste", am_postfach(&Postfach::serie_verluste), "konto")
           .nebenher()
           .abriss("Das Nachschlagen brach ab: "),
-      befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto")
+      befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "beginnMs", "konto")
           .bestellt()
           .abriss("Das Loeschen brach ab: "),
       befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto")

@@ -295,7 +295,7 @@ export async function loesche(t: Termin): Promise<boolean> {
     aendere(
       { konto: t.konto, id, serie: ganz },
       { wirkt: ganz ? (a) => (gehoertZu(a, t) ? null : a) : fuer<Termin>(t, null) },
-      befehle.termin_entfernen({ id, konto: t.konto }),
+      befehle.termin_entfernen({ id, beginnMs: t.beginnMs, konto: t.konto }),
     ),
   );
   return true;

@@ -49,7 +49,8 @@ async function imKalender({ start, ende }: Anlass, betreff: string, konto: strin
 /** Of a series that is cancelled as a whole, all of it goes. */
 async function nimmHeraus(termin: Termin, konto: string): Promise<void> {
   const serie = termin.serienMaster && (await befehle.termin_holen({ id: termin.serienMaster, konto }));
-  await befehle.termin_entfernen({ id: serie && serie.entfaellt ? serie.id : termin.id, konto });
+  const id = serie && serie.entfaellt ? serie.id : termin.id;
+  await befehle.termin_entfernen({ id, beginnMs: termin.beginnMs, konto });
 }
 
 function Austragen({ termin, konto, danach }: { termin: Termin; konto: string; danach: () => void }) {
