@@ -101,6 +101,7 @@ public:
 
   // ---- appointments (termine.cpp)
   Result<std::optional<TerminDto>> termin_holen(const std::string& id);
+  Result<std::optional<tamrek_core::CalendarEvent>> termin_beim_anbieter(const std::string& id);
   Result<std::string> termin_speichern(const TerminEingabe& eingabe);
   Result<std::string> serie_verschieben(const Serienverschiebung& eingabe);
   // Saving this would lose what was made different about these dates: its rhythm has none in their place. So

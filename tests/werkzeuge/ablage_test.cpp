@@ -208,5 +208,34 @@ TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 3u);
 }
 
+template <class Anbieter>
+struct Leute : WerkzeugeBei<Anbieter> {};
+TYPED_TEST_SUITE(Leute, tamrek_app::AlleAnbieter, tamrek_app::Namen);
+
+// A colleague may be called like a customer.
+TYPED_TEST(Leute, AreToldWithTheirAddresses) {
+  server::Item mail{.subject = "Vorgespräch"};
+  mail.data =
+      server::Mail{.from = {"c.winter@kunde.example", "Carla Winter"}, .to = {{postfach::anna, "Anna Berg"}}};
+  this->box.deliver(std::move(mail));
+  tamrek_core::CalendarEvent gespraech{.titel = "Vorgespräch",
+                                       .teilnehmer = {{"c.winter@kunde.example", "Carla Winter"}}};
+  gespraech.beginn_ms = (now_ms() / stunde + 48) * stunde;
+  gespraech.ende_ms = gespraech.beginn_ms + stunde;
+  OK(this->anbieter.backend()->event_create(gespraech, {"m"}));
+  OK(sync_now(this->api, now_ms()));
+  OK(this->postfach().sync_zubehoer(now_ms()));
+
+  const std::string carla = "Carla Winter <c.winter@kunde.example>";
+  EXPECT_EQ(this->rufen("mail.liste")["nachrichten"].at(0)["von"], Json(carla));
+  EXPECT_EQ(this->rufen("mail.suchen", {{"frage", "Vorgespräch"}})["treffer"].at(0)["von"], Json(carla));
+  const Json hier =
+      this->rufen("kalender.termine", {{"vonMs", gespraech.beginn_ms}, {"bisMs", gespraech.ende_ms}});
+  const Json termin = hier["termine"].at(0);
+  const Json dort = this->rufen("kalender.lesen", {{"kennung", termin["kennung"]}})["termin"];
+  EXPECT_EQ(termin["teilnehmer"], Json::list({carla}));
+  EXPECT_EQ(dort["teilnehmer"], Json::list({carla}));
+}
+
 }  // namespace
 }  // namespace tamrek::werkzeuge

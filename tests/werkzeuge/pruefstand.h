@@ -8,17 +8,18 @@
 #include "shell/werkzeuge/vorbereiten.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
-// The tools as the assistant and others call them, with a mailbox on a simulated Exchange server behind them.
+// The tools as the assistant and others call them, with a mailbox on a simulated server behind them.
 namespace tamrek::werkzeuge {
 
 using base::Json;
 
 inline constexpr int64_t stunde = 3'600'000;
 
-struct Werkzeuge : MitPostfach {
+template <class Anbieter>
+struct WerkzeugeBei : MitPostfachBei<Anbieter> {
   Ausgang versuchen(std::string_view name, Json argumente) {
-    TRY(vorbereiten({state}, *finden(name), argumente));
-    return ausfuehren({state}, *finden(name), argumente);
+    TRY(vorbereiten({this->state}, *finden(name), argumente));
+    return ausfuehren({this->state}, *finden(name), argumente);
   }
   Json rufen(std::string_view name, std::initializer_list<Json::Member> argumente = {}) {
     auto ergebnis = versuchen(name, Json::object(argumente));
@@ -29,6 +30,9 @@ struct Werkzeuge : MitPostfach {
     const auto ergebnis = versuchen(name, Json::object(argumente));
     return ergebnis ? "" : ergebnis.error().text;
   }
+};
+
+struct Werkzeuge : WerkzeugeBei<postfach::Exchange> {
   // "Plan" from a customer, with a file, is here.
   // The program has one kernel, which also works in the background from now on.
   void mit_hintergrund() {

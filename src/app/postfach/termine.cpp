@@ -170,11 +170,13 @@ std::unexpected<ApiError> fester_rhythmus() {
 
 }  // namespace
 
-Result<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
+Result<std::optional<CalendarEvent>> Postfach::termin_beim_anbieter(const std::string& id) {
   const std::string heute = TRY(heutige_kennung(store(), konto(), id));
-  auto termin = TRY(vom_anbieter(TRY(backend())->event_by_id(heute)));
-  if (!termin) return std::nullopt;
-  return termin_dto(std::move(*termin));
+  return vom_anbieter(TRY(backend())->event_by_id(heute));
+}
+
+Result<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
+  return TRY(termin_beim_anbieter(id)).transform(termin_dto);
 }
 
 // Whoever is invited stays invited, and a second appointment for the others would invite the first ones

@@ -28,12 +28,6 @@ using base::Json;
 using std::string;
 using tamrek_app::Leser;
 
-std::vector<string> mit_adresse(const std::vector<tamrek_core::Address>& personen) {
-  std::vector<string> alle;
-  for (const auto& jede : personen) alle.push_back(tamrek_core::empfaengerzeile({&jede, 1}));
-  return alle;
-}
-
 // ---- the mailbox
 
 namespace {
@@ -68,6 +62,10 @@ Result<bool> ist_geteilt(Leser& leser, const string& konto) {
 }
 
 // ---- the entry
+
+string mit_adresse(const tamrek_core::Address& person) {
+  return tamrek_core::empfaengerzeile({&person, 1});
+}
 
 namespace {
 
@@ -105,7 +103,7 @@ Fund termin(AppState& state, Leser& leser, const string& konto, const string& ke
   }
   if (!*gefunden) return std::nullopt;
   // Only the organiser's changes reach the others.
-  std::vector<string> gaeste = mit_adresse((*gefunden)->teilnehmer);
+  std::vector<string> gaeste = tamrek_app::je((*gefunden)->teilnehmer, mit_adresse);
   const auto termin = tamrek_app::termin_dto(std::move(**gefunden));
   if (termin.zusage != base::text_of(tamrek_core::Zusage::organisator)) gaeste.clear();
   auto teilnehmer = termin.teilnehmer;
@@ -149,7 +147,7 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, s
     TRY(lesen(message(leser, konto, kennung), [&](const tamrek_app::MessageDetailDto& mail) {
       eintrag.werte = Json::object(
           {{"kategorien", mail.kategorien}, {"gelesen", mail.isRead}, {"markiert", mail.isFlagged}});
-      eintrag.beteiligte = mit_adresse({{mail.fromEmail, mail.fromLabel}});
+      eintrag.beteiligte = {mit_adresse({mail.fromEmail, mail.fromLabel})};
       Json wer = Json::list();
       for (const auto* liste : {&mail.anListe, &mail.ccListe, &mail.bccListe})
         for (const auto& jeder : *liste) wer.push_back(jeder.email);

@@ -12,9 +12,6 @@ Result<std::string> postfach_namens(tamrek_app::Leser& leser, std::string_view g
 // Whether others read there, too.
 Result<bool> ist_geteilt(tamrek_app::Leser& leser, const std::string& konto);
 
-// "Eva Lang <eva@firma.de>"
-std::vector<std::string> mit_adresse(const std::vector<tamrek_core::Address>& personen);
-
 struct Eintrag {
   std::string konto;                        // "" when it belongs to no mailbox
   std::string titel;                        // what the user knows it by
@@ -30,6 +27,9 @@ Result<Eintrag> eintrag_finden(AppState& state, tamrek_app::Leser& leser, Ziel a
 // … or none, when no mailbox has it.
 Result<std::optional<Eintrag>> eintrag_suchen(AppState& state, tamrek_app::Leser& leser, Ziel art,
                                               const std::string& kennung);
+
+// "Eva Lang <eva@firma.de>": whoever looks up a bare name finds somebody else who is called so.
+std::string mit_adresse(const tamrek_core::Address& person);
 
 inline constexpr std::string_view keine_nachricht = "Diese Nachricht gibt es im gewählten Postfach nicht: ";
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "app/anbieter.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
@@ -54,9 +53,19 @@ Result<Fenster> fenster(const Argumente& argumente, const char* verkehrt) {
   return Fenster{von.ms, bis.als_ende(), von.tag, bis.tag_danach()};
 }
 
+TerminDto mit_adressen(tamrek_core::CalendarEvent termin) {
+  TerminDto dto = tamrek_app::termin_dto(termin);
+  dto.organisator = termin.organisator.transform(mit_adresse);
+  dto.teilnehmer = tamrek_app::je(std::move(termin.teilnehmer), mit_adresse);
+  return dto;
+}
+
 Result<std::vector<TerminDto>> termine_in(Leser& leser, const Argumente& argumente, const Fenster& fenster) {
-  auto termine = TRY(tamrek_app::termine(leser, argumente.konto(), std::min(fenster.von, fenster.erster_tag),
-                                         std::max(fenster.bis, fenster.tag_danach)));
+  auto termine =
+      tamrek_app::je(TRY(termine_zwischen(leser.store(), TRY(gemeintes_konto(leser, argumente.konto())),
+                                          std::min(fenster.von, fenster.erster_tag),
+                                          std::max(fenster.bis, fenster.tag_danach))),
+                     mit_adressen);
   std::erase_if(termine, [&](const TerminDto& jeder) { return !fenster.enthaelt(jeder); });
   return termine;
 }
@@ -76,12 +85,6 @@ bool von_anderen(const TerminDto& termin) {
   return termin.zusage && termin.zusage != base::text_of(tamrek_core::Zusage::organisator);
 }
 
-// Names alone would have to be looked up, and somebody else may be called the same.
-void mit_adressen(const tamrek_core::CalendarEvent& termin, Json& gezeigter) {
-  gezeigter.set("teilnehmer", mit_adresse(termin.teilnehmer));
-  if (termin.organisator) gezeigter.set("organisator", mit_adresse({*termin.organisator}).front());
-}
-
 // What the user has declined or its organiser has called off stands apart: it isn't part of the day. Who
 // thinks better of an answer needs the invitation, which nobody finds any more.
 Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
@@ -97,9 +100,6 @@ Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
                                 {"organisator", jeder.organisator},
                                 {"teilnehmer", Json(jeder.teilnehmer)},
                                 {"zusage", jeder.zusage}});
-    if (!jeder.teilnehmer.empty())
-      if (const auto ganzer = termin_lesen(leser.store(), jeder.konto, jeder.id); ganzer && *ganzer)
-        mit_adressen(**ganzer, termin);
     const bool abgesagt = jeder.zusage == base::text_of(tamrek_core::Zusage::abgesagt);
     if (jeder.entfaellt) termin.set("entfaellt", true);
     if (von_anderen(jeder))
@@ -131,12 +131,8 @@ Ausgang kalender_konflikte(Leser& leser, const Argumente& argumente) {
 // ---- at the provider
 
 Ausgang kalender_lesen(Postfach& postfach, const Argumente& argumente) {
-  const string kennung = TRY(argumente.pflicht("kennung"));
-  auto termin = TRY(tamrek_app::vom_anbieter(TRY(postfach.backend())->event_by_id(kennung)));
-  if (!termin) return Json::object({{"termin", Json()}});
-  Json gelesener = as_json(tamrek_app::termin_dto(*termin));
-  mit_adressen(*termin, gelesener);
-  return Json::object({{"termin", std::move(gelesener)}});
+  auto termin = TRY(postfach.termin_beim_anbieter(TRY(argumente.pflicht("kennung"))));
+  return Json::object({{"termin", as_json(std::move(termin).transform(mit_adressen))}});
 }
 
 constexpr std::string_view ohne_erinnerungen = "Für dieses Postfach sind Erinnerungen ausgeschaltet.";

@@ -72,7 +72,7 @@ Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
                                     {"konto", jeder.konto},
                                     {"ordner", jeder.ordnerName},
                                     {"betreff", jeder.subject},
-                                    {"von", jeder.fromLabel},
+                                    {"von", mit_adresse({jeder.fromEmail, jeder.fromLabel})},
                                     {"wannMs", jeder.receivedAt},
                                     {"gelesen", jeder.gelesen}}));
   Json antwort = Json::object({{"gesamt", ergebnis.gesamt}, {"treffer", treffer}});
@@ -100,7 +100,7 @@ Ausgang mail_liste(Leser& leser, const Argumente& argumente) {
     Json nachricht = Json::object({{"kennung", jede.id},
                                    {"konto", konto},
                                    {"betreff", jede.subject},
-                                   {"von", jede.fromLabel},
+                                   {"von", mit_adresse({jede.fromEmail, jede.fromLabel})},
                                    {"wannMs", jede.receivedAt},
                                    {"gelesen", jede.isRead}});
     if (!jede.antwort.empty()) nachricht.set("antwort", jede.antwort);  // "Which ones wait for me?"
