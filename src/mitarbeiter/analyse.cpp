@@ -34,13 +34,8 @@ bool ist_angabe(std::string_view wort) {
 
 // The user may have said "yes" to an answer that repeats a stranger's mail. That isn't his statement.
 bool in_eigenen_worten(std::string_view text, std::string_view zitat, std::string_view nachricht) {
-  constexpr size_t stamm = 5;
-  const std::string klein = base::lower(zitat), gesagt = nur_zeichen(nachricht);
-  const auto worte = suchwoerter(text);
-  const std::string gerafft = base::collapse_space(text);
-  return std::ranges::any_of(
-             worte,
-             [&](const std::string& wort) { return klein.contains(base::first_chars(wort, stamm)); }) &&
+  const std::string gesagt = nur_zeichen(nachricht), gerafft = base::collapse_space(text);
+  return gesagter_anteil(text, zitat).gesagte > 0 &&
          std::ranges::all_of(base::split(gerafft, ' '), [&](std::string_view wort) {
            return !ist_angabe(wort) || gesagt.contains(nur_zeichen(wort));
          });
@@ -129,7 +124,6 @@ private:
     const Faktstand stand = TRY(
         db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
     if (stand.gesperrt) return {};  // only the user himself lets it count again
-    const bool treffend = gedeckt(vorschlag.text, ohne_gegensatz(*satz) + " " + TRY(bisher(stand)));
     const std::string text = ohne_vorrede(*satz, vorschlag.text);
     if (TRY(bekannt(*erinnerung, text, stand))) return {};
 
@@ -140,7 +134,8 @@ private:
                                                               .quelle = "KI-Ableitung: " + herkunft_.modell,
                                                               .zeit = jetzt_}));
     // What the user corrects was wrong: nothing is left to decide.
-    if (stand.aktuell == 0 || (vorschlag.korrektur && treffend)) {
+    if (stand.aktuell == 0 ||
+        (vorschlag.korrektur && berichtigt(*satz, TRY(bisher(stand)), vorschlag.text))) {
       TRY(db_.run("UPDATE gedaechtnis_konflikte SET status='geklärt' WHERE erinnerung=? AND status='offen'",
                   *erinnerung));
       TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=? WHERE id=?", version, *erinnerung));
@@ -152,7 +147,6 @@ private:
     return {};
   }
 
-  // What is known of a fact was his as well: "Es sind 7.000" may be about the budget.
   Result<std::string> bisher(const Faktstand& stand) {
     return TRY(db_.first<std::string>("SELECT text FROM gedaechtnis_versionen WHERE id=?", stand.aktuell))
         .value_or("");

@@ -62,35 +62,27 @@ std::vector<std::string> worte(std::string_view text) {
   return alle;
 }
 
-bool gedeckt(std::string_view text, std::string_view gesagtes) {
-  const auto behauptet = worte(text), gesagt = worte(gesagtes);
-  return verneint(behauptet) == verneint(gesagt) &&
-         std::ranges::all_of(behauptet, [&](const std::string& wort) {
-           return std::ranges::count(fuellworte, wort) != 0 ||
-                  std::ranges::any_of(gesagt,
-                                      [&](const std::string& jedes) { return selbes_wort(wort, jedes); });
-         });
-}
-
-std::string ohne_gegensatz(std::string_view satz) {
-  std::string rest;
-  for (const std::string_view teil : base::split(satz, ',')) {
-    const auto seine = worte(teil);
-    if (worte(rest).size() > 1 && !seine.empty() && seine.front() == "nicht")
-      continue;  // not "Nein, nicht …"
-    rest += (rest.empty() ? "" : ",") + std::string(teil);
-  }
-  return rest;
-}
-
-bool meist_gesagt(std::string_view text, std::string_view gesagtes) {
-  auto behauptet = worte(text);
+Anteil gesagter_anteil(std::string_view text, std::string_view gesagtes) {
+  Anteil anteil;
   const auto gesagt = worte(gesagtes);
-  std::erase_if(behauptet, [](const std::string& wort) { return std::ranges::count(fuellworte, wort) != 0; });
-  const auto treffer = std::ranges::count_if(behauptet, [&](const std::string& wort) {
-    return std::ranges::any_of(gesagt, [&](const std::string& jedes) { return selbes_wort(wort, jedes); });
-  });
-  return 2 * static_cast<size_t>(treffer) >= behauptet.size();
+  for (const std::string& wort : worte(text)) {
+    if (std::ranges::count(fuellworte, wort) != 0) continue;
+    ++anteil.worte;
+    anteil.gesagte +=
+        std::ranges::any_of(gesagt, [&](const std::string& jedes) { return selbes_wort(wort, jedes); });
+  }
+  return anteil;
+}
+
+bool gedeckt(std::string_view text, std::string_view gesagtes) {
+  const Anteil anteil = gesagter_anteil(text, gesagtes);
+  return anteil.gesagte == anteil.worte && verneint(worte(text)) == verneint(worte(gesagtes));
+}
+
+bool berichtigt(std::string_view satz, std::string_view bisher, std::string_view neu) {
+  const std::string beides = std::string(bisher) + " " + std::string(neu);
+  return verneint(worte(satz)) == verneint(worte(neu)) ||
+         gesagter_anteil(satz, beides).gesagte > gesagter_anteil(satz, neu).gesagte;
 }
 
 std::vector<std::string_view> saetze(std::string_view text) {

@@ -11,12 +11,16 @@ namespace tamrek::mitarbeiter {
 std::vector<std::string> worte(std::string_view text);        // in lower case, in their order
 std::vector<std::string_view> saetze(std::string_view text);  // each with the blanks behind it
 
-// Whether a text only says what stands in the other one, in whatever order and with whatever endings.
+// How many of a text's words stand in the other one, with whatever endings. Those that say nothing by
+// themselves don't count.
+struct Anteil {
+  size_t worte = 0, gesagte = 0;
+};
+Anteil gesagter_anteil(std::string_view text, std::string_view gesagtes);
+// Whether a text only says what stands in the other one, in whatever order.
 bool gedeckt(std::string_view text, std::string_view gesagtes);
-// "Am 4. März, nicht am 3.": without what isn't meant.
-std::string ohne_gegensatz(std::string_view satz);
-// … or at least half of its words.
-bool meist_gesagt(std::string_view text, std::string_view gesagtes);
+// Whether a sentence puts the new value in the place of the former one. "Nicht am 3." may deny only that one.
+bool berichtigt(std::string_view satz, std::string_view bisher, std::string_view neu);
 
 // Where a quotation stands in a text, whatever blanks the model has made of those between the words.
 std::optional<std::string> woertlich(std::string_view text, std::string_view zitat);

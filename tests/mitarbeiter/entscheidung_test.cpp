@@ -134,6 +134,9 @@ TEST_F(Gedaechtnis, WhoCorrectsSomethingMaySayWhatIsNotRight) {
        "Nein, sie beginnt am 4. März, nicht am 3.", true},
       {"bernd", "Bernd sitzt in Bremen", "Bernd sitzt in Hamburg",
        "Nein, er sitzt in Hamburg, nicht in Bremen", true},
+      {"lager", "Die Inventur ist am 3. März", "Die Inventur beginnt am 4. März 2027",
+       "Am 4. und nicht am 3.", true},
+      {"urlaub", "Carlas Urlaub beginnt am 6. Juni", "Carlas Urlaub beginnt am 7. Juni", "Nein, am 7.", true},
       {"eva", "Eva kommt montags", "Eva kommt freitags", "Nein, nicht freitags", false},
   };
   for (const auto& [schluessel, vorher, danach, gesagt, berichtigt] : faelle) {

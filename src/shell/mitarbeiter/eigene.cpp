@@ -53,7 +53,8 @@ std::optional<std::string> gesagtes(const Gang& gang, const std::string& text) {
   const auto zitat = woertlich(alles, text);
   if (const auto satz = zitat ? aussage_mit(alles, *zitat) : std::nullopt) return ohne_vorrede(*satz, *zitat);
   const bool fragt = base::trim_end(alles).ends_with('?');  // and says nothing
-  return !fragt && meist_gesagt(text, alles) ? std::optional(alles) : std::nullopt;
+  const Anteil anteil = gesagter_anteil(text, alles);
+  return !fragt && 2 * anteil.gesagte >= anteil.worte ? std::optional(alles) : std::nullopt;
 }
 tamrek::Result<void> in_seinen_worten(const Ruf& ruf, Json& argumente) {
   if (auto seine = gesagtes(*ruf.gang, argumente["text"].text_or())) argumente.set("text", std::move(*seine));
