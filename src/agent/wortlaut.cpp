@@ -65,6 +65,14 @@ bool aehnlich(std::u32string_view a, std::u32string_view b) {
   return laenge - std::min(a.size(), b.size()) <= erlaubt && laenge <= 60 && abstand(a, b) <= erlaubt;
 }
 
+// Whether a long word has all letters of a short one, in their order: "Hr" is "Herr".
+bool schreibt_aus(std::u32string_view kurz, std::u32string_view lang) {
+  if (kurz.size() < 2 || kurz.size() >= lang.size() || kurz[0] != lang[0]) return false;
+  for (const char32_t zeichen : lang)
+    if (!kurz.empty() && zeichen == kurz[0]) kurz.remove_prefix(1);
+  return kurz.empty();
+}
+
 // ---- weekdays
 
 // Words and the group that each belongs to, counted from 1.
@@ -235,6 +243,7 @@ struct Wort {
   bool satzanfang = false;
   bool benennt = false;   // in capitals although no sentence begins
   bool verneint = false;  // "nciht" and "garnicht", "cannot" and the end of "don't", too
+  bool gekuerzt = false;  // "Hr", "Tel."
 };
 
 std::vector<Wort> woerter(std::string_view text, bool (*gehoert_dazu)(char32_t) = base::is_letter) {
@@ -252,8 +261,10 @@ std::vector<Wort> woerter(std::string_view text, bool (*gehoert_dazu)(char32_t) 
     const bool verneint = klein.contains("nicht") || klein == "cannot" ||
                           (klein == "t" && davor.ends_with('n') && (luecke == "'" || luecke == "’")) ||
                           (form.size() > 3 && abstand(form, U"nicht") <= 1);
+    const auto ende = static_cast<size_t>(wort.data() + wort.size() - text.data());
+    const bool gekuerzt = text.substr(ende).starts_with('.') || form.find_first_of(U"aeiouy") == form.npos;
     alle.push_back({wort, std::move(form), gruppe(wendungen, klein), satzanfang,
-                    !satzanfang && !anrede && ist_gross(wort) && klein.size() > 2, verneint});
+                    !satzanfang && !anrede && ist_gross(wort) && klein.size() > 2, verneint, gekuerzt});
     davor = wort;
   }
   return alle;
@@ -265,7 +276,7 @@ bool dasselbe(const Wort& alt, const Wort& neu) {
     // "nciht" may become "nicht", but "eine" isn't "keine" with a mistake.
     if (alt.wendung || base::chars("k") + alt.form == neu.form) return false;
   }
-  return aehnlich(alt.form, neu.form);
+  return aehnlich(alt.form, neu.form) || (alt.gekuerzt && !neu.wendung && schreibt_aus(alt.form, neu.form));
 }
 
 struct Satz {

@@ -20,6 +20,10 @@ bool ziffer(char c) {
 constexpr std::array<std::string_view, 13> zahlworte = {"null", "eins",  "zwei",   "drei", "vier",
                                                         "fünf", "sechs", "sieben", "acht", "neun",
                                                         "zehn", "elf",   "zwölf"};
+// Without their endings. "Achten" is what people ask for, too.
+constexpr std::array<std::string_view, 13> ordnungszahlen = {"",      "erst",   "zweit", "dritt", "viert",
+                                                             "fünft", "sechst", "siebt", "",      "neunt",
+                                                             "zehnt", "elft",   "zwölft"};
 constexpr std::array<std::string_view, 13> monate = {"",        "januar",   "februar", "märz",   "april",
                                                      "mai",     "juni",     "juli",    "august", "september",
                                                      "oktober", "november", "dezember"};
@@ -40,6 +44,23 @@ std::string monatsstelle(std::string_view wort) {
   for (const auto& [name, monat] : kurze_monate)
     if (name == wort) return std::to_string(monat);
   return stelle(monate, wort);
+}
+
+// "Zwei", "zweiter" and "zweieinhalb"; "" when a word is no number.
+std::string zahlwert(std::string_view wort) {
+  constexpr std::string_view einhalb = "einhalb";
+  if (wort == "anderthalb" || wort == "eineinhalb") return "1,5";
+  if (wort.ends_with(einhalb))
+    if (const std::string ganze = stelle(zahlworte, wort.substr(0, wort.size() - einhalb.size()));
+        !ganze.empty())
+      return ganze + ",5";
+  if (std::string wert = stelle(zahlworte, wort); !wert.empty()) return wert;
+  for (const std::string_view endung : {"e", "en", "er", "em", "es"})
+    if (wort.ends_with(endung))
+      if (std::string wert = stelle(ordnungszahlen, wort.substr(0, wort.size() - endung.size()));
+          !wert.empty())
+        return wert;
+  return "";
 }
 
 std::string ohne_nullen(std::string_view ziffern) {
@@ -301,7 +322,7 @@ std::vector<Zahl> zahlen(std::string_view text) {
       constexpr std::array<std::string_view, 6> eine = {"ein", "eine", "einen", "einem", "einer", "eines"};
       if (std::ranges::count(eine, wort) != 0)
         alle.push_back({geschrieben, {einheit ? "1" : std::string(ein)}, einheit});
-      if (const std::string wert = stelle(zahlworte, wort); !wert.empty())
+      if (const std::string wert = zahlwert(wort); !wert.empty())
         alle.push_back({geschrieben, {wert == "0" ? "" : wert}, einheit});
       if (const std::string wert = monatsstelle(wort); !wert.empty()) {
         Zahl monat{.geschrieben = geschrieben, .werte = {"M" + wert}, .monat = "M" + wert};

@@ -260,7 +260,9 @@ TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
       {"Treffen um halb drei", "Treffen um 14:30 Uhr"},
       {"Treffen um 14:30 Uhr", "Treffen um halb drei"},
       {"Um Viertel nach neun geht es los", "Beginn 9.15 Uhr"},
-      {"Ich liefere nicht nur Pumpen", "Ich liefere Pumpen und mehr"}};
+      {"Ich liefere nicht nur Pumpen", "Ich liefere Pumpen und mehr"},
+      {"Das Büro ist im zweiten Stock", "Büro: 2. Stock"},
+      {"Es dauert eineinhalb Stunden", "Dauer: 1,5 Stunden"}};
   for (const auto& [eigener, neuer] : gleiche)
     EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
               R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");
@@ -287,6 +289,7 @@ TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
         std::pair("zwei Exemplare bis Montag", "drei Exemplare bis Montag"),
         std::pair("eine Rückfrage", "1 % Skonto"),
         std::pair("2. Rate fällig", "3. Rate fällig"),
+        std::pair("Das Büro ist im zweiten Stock", "Büro im dritten Stock"),
         std::pair("Anzahlung\n2. Rate fällig", "Anzahlung\n3. Rate fällig")})
     EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", eigener, neuer), StartsWith(form)) << neuer;
   EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
@@ -348,17 +351,24 @@ TEST(Schreibhilfe, NoticesWhereALostDenialTurnsTheMeaning) {
   }
 }
 
-TEST(Schreibhilfe, TakesNoRecipientsNameForAMistake) {
-  const auto bitte = base::from_json<Schreibhilfe>(R"({"art":"rechtschreibung"})").value();
-  const auto berichtigt = [&](const char* eigener, const char* neuer) {
-    const Modell modell(base::Json::object({{"text", neuer}}).write());
-    return run_schreibhilfe(modell, bitte,
-                            {eigener, "", "Deniz Kaya <d.kaya@hafen.example>", Anredeform::offen})
-        .has_value();
+TEST(Schreibhilfe, ACorrectionMayChangeHowANameIsSpeltAndNotWhoIsMeant) {
+  const std::tuple<const char*, const char*, bool> texte[] = {
+      {"Halo Deniz, das past.", "Hallo Deniz, das passt.", true},
+      {"Halo Dneiz, das past.", "Hallo Deniz, das passt.", true},
+      {"Halo Deniz, das past.", "Hallo Denis, das passt.", false},  // he is called so
+      {"Hallo Herr Müler, anbei die dateien.", "Hallo Herr Müller, anbei die Dateien.", true},
+      {"Hallo Hr. Müller, anbei die Dateien.", "Hallo Herr Müller, anbei die Dateien.", true},
+      {"sehr geerhte fr lang", "Sehr geehrte Frau Lang", true},
+      {"Hallo Herr Müler, anbei die Dateien.", "Hallo Herr Schmidt, anbei die Dateien.", false},
+      {"Hallo, anbei die dateien.", "Hallo Herr Müller, anbei die Dateien.", false},
+      {"Er kommt gern.", "Er kommt gestern.", false},
   };
-  EXPECT_TRUE(berichtigt("Halo Deniz, das past.", "Hallo Deniz, das passt."));
-  EXPECT_TRUE(berichtigt("Halo Dneiz, das past.", "Hallo Deniz, das passt."));
-  EXPECT_FALSE(berichtigt("Halo Deniz, das past.", "Hallo Denis, das passt."));
+  const auto bitte = base::from_json<Schreibhilfe>(R"({"art":"rechtschreibung"})").value();
+  for (const auto& [eigener, neuer, darf] : texte) {
+    const Modell modell(base::Json::object({{"text", neuer}}).write());
+    const Schreibeingabe eingabe{eigener, "", "Deniz Kaya <d.kaya@hafen.example>", Anredeform::offen};
+    EXPECT_EQ(run_schreibhilfe(modell, bitte, eingabe).has_value(), darf) << eigener << " → " << neuer;
+  }
 }
 
 TEST(Schreibwunsch, NamesNumbersThatTheUserDidNotGive) {
