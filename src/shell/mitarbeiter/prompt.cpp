@@ -134,7 +134,8 @@ constexpr std::string_view im_gespraech =
     "so. Will er es zusätzlich („das Gleiche auch an Carla“), nenne kein ersetzt, sondern alle Felder. Was "
     "wartet, bereite nicht noch einmal vor. Will er es nicht mehr, antworte ohne Werkzeug und mit ersetzt "
     "als einzigem Argument; einen Entwurf nimmst du mit mail.entfernen weg, seine Kennung steht unter "
-    "namen.\n";
+    "namen. Ein Entwurf des Nutzers, der dort nicht steht, bleibt neben deiner neuen Fassung liegen: Sag ihm "
+    "das, und biete an, ihn wegzunehmen.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "

@@ -422,7 +422,7 @@ Result<void> noch_wie_gelesen(tamrek_store::Store& store, const tamrek_app::Vorg
   TRY(tamrek_app::noch_gueltig(store, gelesener));
   const std::string jetzt = TRY(heutige_fassung(store, gelesener.konto, heute));
   if (jetzt.empty() || jetzt == TRY(tamrek_app::gesehene_fassung(store, gelesener))) return {};
-  return std::unexpected("Der Entwurf wurde eben geändert. Wie er jetzt lautet, steht in geschriebenes.");
+  return std::unexpected("Der Entwurf wurde eben geändert und lautet jetzt anders.");
 }
 
 // In the version that it has while the user decides. What stands there leaves as it is. Answers the draft
