@@ -32,6 +32,15 @@ test("Ctrl+Z doesn't bring back the signature of the former account", () => {
 const GANZ = "<table><tr><td>Mit freundlichen Grüßen<br>Anna Berg<br>Nordlicht GmbH</td></tr></table>";
 const KURZ = "<p>Anna Berg</p><p>Nordlicht GmbH</p>";
 
+test("a letter that says nothing but its closing keeps a line to write in", () => {
+  const editor = probeeditor({
+    extensions: [StarterKit, Insel],
+    content: "<p></p><p>Viele Grüße</p><p></p>",
+  });
+  setzeSignatur(editor, GANZ);
+  expect(editor.getHTML()).toMatch(/^<p><\/p><div data-qd-zitat="signatur">/);
+});
+
 test.each([
   ["Mit freundlichen Grüßen<br>Anna Berg", GANZ, ""],
   ["Mit freundlichen Grüßen,</p><p></p><p>Anna Berg", GANZ, ""],

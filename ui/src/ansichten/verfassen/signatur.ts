@@ -45,11 +45,14 @@ function endeEinmal(tr: Transaction, stelle: number): void {
   if (!text.trim()) return;
   const zeilen = textAusHtml(tr.doc.nodeAt(stelle)!.attrs.html as string).split("\n");
   const inSignatur = new Set(["", ...zeilen.map(schlicht)]);
+  const eigene = text.split("\n");
+  let umbruch = text.length;
   let ab: number | null = null;
-  for (let ende = text.length, umbruch; (umbruch = text.lastIndexOf("\n", ende - 1)) >= 0; ende = umbruch) {
-    const zeile = schlicht(text.slice(umbruch + 1, ende));
-    if (!inSignatur.has(zeile)) break;
-    if (zeile) ab = umbruch;
+  while (eigene.length > 1) {
+    const zeile = eigene.pop()!;
+    umbruch -= zeile.length + 1;
+    if (!inSignatur.has(schlicht(zeile))) break;
+    if (zeile.trim()) ab = umbruch;
   }
   if (ab === null) return;
   const statt = tr.doc.slice(orte[ab + 1]!, stelle).content.toJSON() as unknown;
