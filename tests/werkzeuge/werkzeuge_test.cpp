@@ -3,8 +3,10 @@
 #include <set>
 
 #include "app/abgleich.h"
+#include "app/dto/assistent.h"
 #include "app/dto/sendung.h"
 #include "app/jsonschema.h"
+#include "app/leser/ki.h"
 #include "app/leser/senden.h"
 #include "core/texte.h"
 #include "core/zeitzone.h"
@@ -268,6 +270,24 @@ TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
   ASSERT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 0; }));
   EXPECT_THAT(site.sent()[0].mime, HasSubstr("Plan.pdf"));
   EXPECT_EQ(rufen("mail.lesen", {{"kennung", frage}})["antwort"], Json("geantwortet"));
+}
+
+// "Which ones wait for an answer?" is asked of lists.
+TEST_F(Werkzeuge, ListMailWithWhatBecameOfIt) {
+  plan_zustellen();
+  const std::string plan = rufen("mail.liste")["nachrichten"].at(0)["kennung"].text_or();
+  const auto stand = [&](const char* feld, const Json& erwartet) {
+    EXPECT_EQ(rufen("mail.liste")["nachrichten"].at(0)[feld], erwartet) << feld;
+    EXPECT_EQ(rufen("mail.suchen", {{"frage", "Plan"}})["treffer"].at(0)[feld], erwartet) << feld;
+  };
+  stand("antwortErwartet", Json());
+  auto leser = OK(tamrek_app::Leser::oeffnen(daten.pfad));
+  OK(assist_merken(leser, postfach::anna, plan, {.priority = "Hoch", .needsReply = true}, "Probe", now_ms()));
+  stand("antwortErwartet", Json(true));
+  rufen("mail.senden",
+        {{"an", "b@kunde.example"}, {"betreff", "AW: Plan"}, {"text", "Passt."}, {"antwortAuf", plan}});
+  stand("antwort", Json("geantwortet"));
+  stand("antwortErwartet", Json());
 }
 
 // Models know its text alone, and leave out whom else it goes to.

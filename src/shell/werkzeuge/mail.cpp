@@ -1,10 +1,12 @@
 #include <algorithm>
 
+#include "app/dto/assistent.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
 #include "app/konto.h"
 #include "app/leser/ablage.h"
 #include "app/leser/aenderungen.h"
+#include "app/leser/ki.h"
 #include "app/leser/mail.h"
 #include "app/leser/suche.h"
 #include "base/unicode.h"
@@ -50,6 +52,22 @@ string suchworte(const string& frage) {
   return base::blank(worte) ? frage : worte;
 }
 
+// What the user sees of a message in a list, also whether it waits for his answer.
+Result<Json> zeile(Leser& leser, const string& konto, const tamrek_app::MessageDto& nachricht) {
+  Json zeile = Json::object({{"kennung", nachricht.id},
+                             {"konto", konto},
+                             {"betreff", nachricht.subject},
+                             {"von", mit_adresse({nachricht.fromEmail, nachricht.fromLabel})},
+                             {"wannMs", nachricht.receivedAt},
+                             {"gelesen", nachricht.isRead}});
+  if (!nachricht.antwort.empty())
+    zeile.set("antwort", nachricht.antwort);
+  else if (const auto gemerkt = TRY(assist_gemerkt(leser, konto, nachricht.id));
+           gemerkt && gemerkt->needsReply)
+    zeile.set("antwortErwartet", true);
+  return zeile;
+}
+
 Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = suchworte(TRY(argumente.pflicht("frage")));
   const auto konto = argumente.konto();
@@ -68,13 +86,8 @@ Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
   }
   Json treffer = Json::list();
   for (const auto& jeder : ergebnis.treffer)
-    treffer.push_back(Json::object({{"kennung", jeder.id},
-                                    {"konto", jeder.konto},
-                                    {"ordner", jeder.ordnerName},
-                                    {"betreff", jeder.subject},
-                                    {"von", mit_adresse({jeder.fromEmail, jeder.fromLabel})},
-                                    {"wannMs", jeder.receivedAt},
-                                    {"gelesen", jeder.gelesen}}));
+    if (const auto nachricht = TRY(message(leser, jeder.konto, jeder.id)))
+      treffer.push_back(TRY(zeile(leser, jeder.konto, *nachricht)).set("ordner", jeder.ordnerName));
   Json antwort = Json::object({{"gesamt", ergebnis.gesamt}, {"treffer", treffer}});
   if (!mit_allen && ergebnis.gesamt > 0)
     antwort.set("hinweis", "Keine Nachricht enthält alle Suchwörter. Diese enthalten einen Teil davon.");
@@ -96,16 +109,8 @@ Ausgang mail_liste(Leser& leser, const Argumente& argumente) {
     for (const auto& jeder : TRY(folders(leser, konto)))
       if (jeder.role == base::text_of(tamrek_core::FolderRole::inbox)) ordner = jeder.id;
   Json nachrichten = Json::list();
-  for (const auto& jede : TRY(messages(leser, konto, ordner, argumente.grenze(25)))) {
-    Json nachricht = Json::object({{"kennung", jede.id},
-                                   {"konto", konto},
-                                   {"betreff", jede.subject},
-                                   {"von", mit_adresse({jede.fromEmail, jede.fromLabel})},
-                                   {"wannMs", jede.receivedAt},
-                                   {"gelesen", jede.isRead}});
-    if (!jede.antwort.empty()) nachricht.set("antwort", jede.antwort);  // "Which ones wait for me?"
-    nachrichten.push_back(std::move(nachricht));
-  }
+  for (const auto& jede : TRY(messages(leser, konto, ordner, argumente.grenze(25))))
+    nachrichten.push_back(TRY(zeile(leser, konto, jede)));
   return Json::object({{"nachrichten", nachrichten}});
 }
 
