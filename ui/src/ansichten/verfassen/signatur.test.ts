@@ -35,11 +35,23 @@ const KURZ = "<p>Anna Berg</p><p>Nordlicht GmbH</p>";
 test("a letter that says nothing but its closing keeps a line to write in", () => {
   const editor = probeeditor({
     extensions: [StarterKit, Insel],
-    content: "<p></p><p>Viele Grüße</p><p></p>",
+    content: `<p></p><p>Viele Grüße</p><p></p><div data-qd-zitat="signatur">${GANZ}</div>`,
   });
-  setzeSignatur(editor, GANZ);
+  beginneMitSignatur(editor);
   expect(editor.getHTML()).toMatch(/^<p><\/p><div data-qd-zitat="signatur">/);
 });
+
+test.each(["Die Rechnung geht an:</p><p>Anna Berg", "Gern.</p><p>Viele Grüße</p><p>Anna Berg"])(
+  "whatever signature a letter gets, what was typed stays: %s",
+  (getippt) => {
+    const vorher = `<p>${getippt}</p>${ZITAT}`;
+    const editor = probeeditor({ extensions: [StarterKit, Insel], content: vorher });
+    for (const signatur of [GANZ, KURZ, null]) setzeSignatur(editor, signatur);
+    expect(editor.getHTML()).toBe(vorher);
+    setzeSignatur(editor, GANZ);
+    expect(editor.getHTML()).toContain("<p>Anna Berg</p>");
+  },
+);
 
 test.each([
   ["Mit freundlichen Grüßen<br>Anna Berg", GANZ, ""],
@@ -47,6 +59,7 @@ test.each([
   ["Viele Grüße", GANZ, ""],
   ["Mit freundlichen Grüßen<br>Anna Berg", KURZ, "<p>Mit freundlichen Grüßen</p>"],
   ["Viele Grüße an Eva", GANZ, "<p>Viele Grüße an Eva</p><p></p>"],
+  ["Am Kran steht<br>Anna Berg", GANZ, "<p>Am Kran steht<br>Anna Berg</p><p></p>"],
 ])("a letter that came with %s ends once, whatever signature it gets", (schluss, signatur, rest) => {
   const anfang = "<p>Gern.</p><p></p>";
   const editor = probeeditor({

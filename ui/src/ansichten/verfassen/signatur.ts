@@ -37,8 +37,8 @@ const schlicht = (zeile: string): string => {
 };
 
 /**
- * What a letter ends with and the signature below says as well stands there once. The signature knows what it stands
- * for, and gives it back when it goes. The letter's first line stays.
+ * The closing that a letter came with, from its greeting on, stands there once: what the signature below says as well goes.
+ * The signature knows what it stands for, and gives it back when it goes. The letter's first line stays.
  */
 function endeEinmal(tr: Transaction, stelle: number): void {
   const { text, orte } = letzteStelle(tr.doc, stelle);
@@ -48,13 +48,15 @@ function endeEinmal(tr: Transaction, stelle: number): void {
   const eigene = text.split("\n");
   let umbruch = text.length;
   let ab: number | null = null;
-  while (eigene.length > 1) {
+  let beginnt = false;
+  while (!beginnt && eigene.length > 1) {
     const zeile = eigene.pop()!;
     umbruch -= zeile.length + 1;
+    beginnt = istGruss(zeile);
     if (!inSignatur.has(schlicht(zeile))) break;
     if (zeile.trim()) ab = umbruch;
   }
-  if (ab === null) return;
+  if (!beginnt || ab === null) return;
   const statt = tr.doc.slice(orte[ab + 1]!, stelle).content.toJSON() as unknown;
   tr.setNodeAttribute(stelle, "statt", statt).delete(orte[ab]!, stelle);
 }
@@ -72,14 +74,17 @@ export function setzeSignatur(editor: Editor, html: string | null, schritt = tru
   uebernimmInseln();
   const da = findeInsel(editor, "signatur");
   const { tr, schema, doc } = editor.state;
-  if (da)
-    tr.replaceWith(da.stelle, da.stelle + 1, Fragment.fromJSON(schema, doc.nodeAt(da.stelle)!.attrs.statt));
+  const statt = da && (doc.nodeAt(da.stelle)!.attrs.statt as unknown[] | null);
+  if (da) tr.replaceWith(da.stelle, da.stelle + 1, Fragment.fromJSON(schema, statt));
   if (html !== null) {
     const zitat = findeInsel(editor, "zitat");
     const ueberZitat = zitat ? zitatbeginn(doc, zitat.stelle) : doc.content.size;
     const stelle = da ? tr.mapping.map(da.stelle + 1) : ueberZitat;
-    tr.insert(stelle, schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html) }));
-    endeEinmal(tr, stelle);
+    tr.insert(
+      stelle,
+      schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html), statt: statt && [] }),
+    );
+    if (statt) endeEinmal(tr, stelle); // what somebody has typed stays
   }
   editor.view.dispatch(tr.setMeta("addToHistory", schritt));
 }
