@@ -283,7 +283,8 @@ test("half-written settings are still there after a look at another page, and af
   const frage = seite.getByRole("dialog", { name: "Abwesenheit speichern?" });
   await frage.getByText(/^\S+@\S+$/).waitFor(); // which mailbox is asked about first is up to their servers
   await knopf("Weiter bearbeiten").click();
-  assert.equal(await innen.inputValue(), "Bin im Urlaub");
+  // The page is back, and that of the other mailbox may be there first.
+  await bis(async () => (await innen.inputValue()) === "Bin im Urlaub");
   assert.equal(await frage.count(), 0, "who stays isn't asked about the other mailbox");
   await zweites.selectOption("Aus");
   await p.behalten("im Urlaub");
