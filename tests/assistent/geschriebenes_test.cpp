@@ -572,6 +572,45 @@ TYPED_TEST(Schreiben, EachLetterIsKnownByItsNumber) {
   EXPECT_THAT(this->gesendete(), ElementsAre("Der Kran kommt."));
 }
 
+// The telephone has corrected the draft while a card showed other words for it.
+TYPED_TEST(Schreiben, NoCardBringsOlderWordsThanTheDraftHas) {
+  const struct { bool eigener, nur_kopie; } faelle[] = {{true, false}, {false, false}, {false, true}};
+  for (const auto& [eigener, nur_kopie] : faelle) {
+    SCOPED_TRACE(eigener ? "the assistant's" : "the user's");
+    this->entwirft("Liebe Eva, am Montag um 9:30 passt es mir gut.");
+    const Json entwurf = this->entwurf_des_nutzers();
+    const auto kuerzt = [&entwurf, eigener](const char* text) {
+      return [&entwurf, eigener, text](const Json& anfrage) {
+        Json argumente = Json::object({{"an", ""}, {"betreff", ""}, {"text", text}, {"kopie", carla}});
+        return Drehbuch::schritt("", "mail.senden",
+                                 eigener
+                                     ? argumente.set("ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"])
+                                     : argumente.set("ausEntwurf", entwurf));
+      };
+    };
+    this->modell->liest(kuerzt("Montag um 9:30."));
+    this->auftrag("Kürz ihn und schick ihn ab, Carla in Kopie");
+    this->schreibt_selbst("Liebe Eva, am Montag um 10:30 passt es mir gut.");
+    this->abgleichen();
+    if (nur_kopie) {
+      this->modell->aendert("mail.senden", {{"kopie", bernd}});
+      this->auftrag("Nicht Carla in Kopie, sondern Bernd");
+      EXPECT_THAT(this->karte()["_vemraWortlaut"].text_or(), HasSubstr("um 10:30 passt"));
+      continue;
+    }
+    this->modell->liest([&](const Json& anfrage) {
+      EXPECT_THAT(anfrage["arbeitsschritte"].write(), HasSubstr("lautet jetzt anders"));
+      return kuerzt("Montag um 10:30.")(anfrage);
+    });
+    this->auftrag("ja, " + this->offene_karte());
+    EXPECT_THAT(this->karte()["text"].text_or(), StartsWith("Montag um 10:30."));
+    this->auftrag("ja, " + this->offene_karte());
+    EXPECT_TRUE(this->entwuerfe().empty());
+  }
+  EXPECT_THAT(this->gesendete(), testing::Each(StartsWith("Montag um 10:30.")));
+  EXPECT_EQ(this->gesendete().size(), 2u);
+}
+
 using Aenderungen = Schreiben<postfach::Exchange>;
 
 TEST_F(Aenderungen, AnAppointmentIsMovedAsItIs) {

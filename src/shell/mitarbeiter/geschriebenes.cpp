@@ -140,8 +140,14 @@ void mit_entwurf(const AppState& state, const Aktion& aktion, const tamrek_app::
   Json bleibt = Json::object();
   if (eintrag.karte) {
     const auto ergaenzte = Argumente(aktion.argumente).liste(werkzeuge::ergaenzt);
+    const std::string worte = werkzeuge::wortabdruck(entwurf);
+    const bool ueberholt = aktion.argumente[werkzeuge::gemeint].text_or(worte) != worte;
+    if (ueberholt)
+      eintrag.argumente.set(
+          "text", werkzeuge::eigener_text(state, eintrag.argumente, werkzeuge::entwurfstext(entwurf)));
     for (const auto& [name, wert] : eintrag.argumente.members())
-      if (std::ranges::count(ergaenzte, name) == 0 && !(name == "text" && aktion.argumente.find(wortlaut)))
+      if (std::ranges::count(ergaenzte, name) == 0 &&
+          !(name == "text" && (ueberholt || aktion.argumente.find(wortlaut))))
         bleibt.set(name, wert);
   } else {
     bleibt.set("kennung", entwurf.id);

@@ -416,13 +416,17 @@ std::optional<std::string> mit_worten(const MessageDetailDto& entwurf, const std
   return neu;
 }
 
+std::unexpected<Absage> lautet_anders() {
+  return std::unexpected(Absage("Der Entwurf wurde eben geändert und lautet jetzt anders."));
+}
+
 // A model that writes a draft anew has read it before. What somebody has written in it since would be lost.
 Result<void> noch_wie_gelesen(tamrek_store::Store& store, const tamrek_app::Vorgaenger& gelesener,
                               const std::string& heute) {
   TRY(tamrek_app::noch_gueltig(store, gelesener));
   const std::string jetzt = TRY(heutige_fassung(store, gelesener.konto, heute));
   if (jetzt.empty() || jetzt == TRY(tamrek_app::gesehene_fassung(store, gelesener))) return {};
-  return std::unexpected("Der Entwurf wurde eben geändert und lautet jetzt anders.");
+  return lautet_anders();
 }
 
 // In the version that it has while the user decides. What stands there leaves as it is. Answers the draft
@@ -461,6 +465,9 @@ Result<std::optional<MessageDetailDto>> entwurf_vorbereiten(const Ruf& ruf, Json
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
     return std::nullopt;
   }
+  const std::string worte = wortabdruck(ganzer);
+  if (argumente[gemeint].text_or(worte) != worte) return lautet_anders();
+  argumente.set(gemeint, worte);
   // The program's own drafts name what they answer. Of any other one only its text has the quotation, which
   // models are told to leave out.
   const std::string bisher = entwurfstext(ganzer), neuer = argumente["text"].text_or();
@@ -616,6 +623,10 @@ std::string entwurfstext(const MessageDetailDto& entwurf) {
   std::string zu_sehen = tamrek_core::text_mit_verweisen(*entwurf.html),
               alles = base::replace_all(tamrek_core::ganzer_text(*entwurf.html), "[Bild]", "");
   return gleiche_worte(alles, zu_sehen) ? alles : zu_sehen;
+}
+
+std::string wortabdruck(const MessageDetailDto& entwurf) {
+  return abdruck(base::collapse_space(wortlaut(entwurf)));
 }
 
 bool gleiche_worte(std::string_view a, std::string_view b) {

@@ -23,6 +23,7 @@ bool gleiche_worte(std::string_view a, std::string_view b);
 
 // What a draft says, with bars between the cells of its tables and where links lead.
 std::string entwurfstext(const tamrek_app::MessageDetailDto& entwurf);
+std::string wortabdruck(const tamrek_app::MessageDetailDto& entwurf);  // changes with its words
 
 // Whom a draft goes to, what it is called, and its files, as a call names them.
 base::Json als_aufruf(const tamrek_app::MessageDetailDto& entwurf, const std::string& konto);

@@ -371,7 +371,7 @@ Result<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumen
   const std::vector<std::string> frueher_ergaenzt = Argumente(argumente).liste(ergaenzt);
   Json genannte = Json::object();
   for (const auto& [name, wert] : argumente.members())
-    if ((!name.starts_with(vermerk) || name == ersetzter_entwurf || name == uebergangen) &&
+    if ((!name.starts_with(vermerk) || name == ersetzter_entwurf || name == uebergangen || name == gemeint) &&
         std::ranges::count(frueher_ergaenzt, name) == 0)
       genannte.set(name, wert);
   argumente = std::move(genannte);

@@ -12,6 +12,10 @@ namespace tamrek::werkzeuge {
 inline constexpr std::string_view ergaenzt = "_vemraErgaenzt";
 // The names of fields that a model has left empty beside others.
 inline constexpr std::string_view uebergangen = "_vemraUebergangen";
+// What a call was meant for and others may change: when the date of a series began that its id stands for, or
+// what the draft said that it writes anew. It stays when the call is prepared once more, which is refused
+// when that is something else by then.
+inline constexpr std::string_view gemeint = "_vemraGemeint";
 
 // What a caller has written, as he means it. Models name more than they mean, so of what changes something
 // that is there:
