@@ -107,6 +107,8 @@ public:
   // Saving this would lose what was made different about these dates: its rhythm has none in their place. So
   // would dragging the whole series by the single date that is named.
   Result<SerienverlusteDto> serie_verluste(const TerminEingabe& eingabe);
+  // Refused when the date of a series that began then has another id by now.
+  Result<void> noch_derselbe(const std::string& id, int64_t beginn_ms);
   // `beginn_ms`: when it began as the user saw it. The id of a series' date may be another's by now.
   Result<void> termin_entfernen(const std::string& id, std::optional<int64_t> beginn_ms = {});
   // `ablegen` files the invitation here. Both are noted as one: whoever answers again after a crash sends

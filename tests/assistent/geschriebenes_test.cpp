@@ -611,6 +611,61 @@ TYPED_TEST(Schreiben, NoCardBringsOlderWordsThanTheDraftHas) {
   EXPECT_EQ(this->gesendete().size(), 2u);
 }
 
+// The id of a date only counts it. The telephone gives the series other days after the model has heard of it.
+TYPED_TEST(Schreiben, AnotherDateOfASeriesThanWasMeantStaysAsItIs) {
+  constexpr int64_t stunde = 3'600'000, tag = 24 * stunde;
+  const int64_t erster = (now_ms() / tag + 3) * tag + 10 * stunde, zweiter = erster + 7 * tag;
+  tamrek_app::TerminEingabe neu{.titel = "Lesezeit", .beginnMs = erster, .endeMs = erster + stunde};
+  neu.serie = "FREQ=WEEKLY;COUNT=6";
+  const std::string serie = OK(this->postfach().termin_speichern(neu));
+  const auto backend = this->anbieter.backend();
+  const auto termine = [&] {
+    OK(this->postfach().sync_zubehoer(now_ms()));
+    return OK(backend->events(erster - tag, erster + 60 * tag)).termine;
+  };
+  const auto am_telefon = [&](const char* regel) {
+    const auto bisher = OK(backend->event_by_id(serie)).value();
+    auto danach = bisher;
+    danach.wiederholung = regel;
+    OK(backend->event_save(danach, bisher));
+  };
+  const auto kennung = [&]() -> std::string {
+    const auto alle = termine();
+    return std::ranges::find(alle, zweiter, &tamrek_core::CalendarEvent::beginn_ms)->id;
+  };
+  const auto mit_ort = [&] {
+    std::vector<int64_t> tage;
+    for (const auto& jeder : termine())
+      if (jeder.ort == "Bibliothek") tage.push_back((jeder.beginn_ms - erster) / tag);
+    return tage;
+  };
+  const std::string damals = kennung();
+  this->modell->ruft("kalender.lesen", {{"kennung", damals}});
+  this->auftrag("Wann ist die zweite Lesezeit?");
+  am_telefon("FREQ=DAILY;COUNT=30");
+  (void)termine();
+
+  this->modell->ruft("kalender.speichern", {{"kennung", damals}, {"ort", "Bibliothek"}});
+  this->auftrag("Trag bei der als Ort die Bibliothek ein");
+  EXPECT_THAT(mit_ort(), ElementsAre());
+  EXPECT_THAT(this->ergebnis()["hinweis"].text_or(),
+              HasSubstr(tamrek_core::Zeitzone("").datum(erster + tag).lesbar().substr(3)));
+  this->modell->ruft("kalender.lesen", {{"kennung", kennung()}});
+  this->modell->ruft("kalender.speichern", {{"kennung", kennung()}, {"ort", "Bibliothek"}});
+  this->auftrag("Trag es bitte ein");
+  EXPECT_THAT(mit_ort(), ElementsAre(7));
+
+  // While the user looks at the card, and before any sync.
+  this->modell->ruft("kalender.lesen", {{"kennung", kennung()}});
+  this->modell->ruft("kalender.absagen", {{"kennung", kennung()}});
+  this->auftrag("Die fällt aus");
+  EXPECT_EQ(this->karte()["kennung"], Json(kennung()));
+  am_telefon("FREQ=WEEKLY;COUNT=10");
+  this->auftrag("ja");
+  EXPECT_EQ(termine().size(), 9u);
+  EXPECT_THAT(this->aktionen(), testing::EndsWith("kalender.absagen nicht_ausgefuehrt"));
+}
+
 using Aenderungen = Schreiben<postfach::Exchange>;
 
 TEST_F(Aenderungen, AnAppointmentIsMovedAsItIs) {

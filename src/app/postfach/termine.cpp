@@ -442,17 +442,20 @@ Result<std::string> Postfach::serie_verschieben(const Serienverschiebung& eingab
                     [&](const std::string& id) { return auf_neuem_stand([&] { return bestellen(id); }); });
 }
 
+Result<void> Postfach::noch_derselbe(const std::string& id, int64_t beginn_ms) {
+  const auto anbieter = TRY(backend());
+  const auto dort = TRY(vom_anbieter(anbieter->event_by_id(TRY(heutige_kennung(store(), konto(), id)))));
+  if (dort && !serie_von(*dort).empty() && !TRY(ist_derselbe(*anbieter, beginn_ms, *dort)))
+    return anderer_termin();
+  return {};
+}
+
 Result<void> Postfach::termin_entfernen(const std::string& id, std::optional<int64_t> beginn_ms) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
   const std::string heute = TRY(heutige_kennung(store(), konto(), id));
   const auto hier = TRY(termin_lesen(store(), konto(), heute));
   if (hier && !beginn_ms) beginn_ms = hier->beginn_ms;
-  if (beginn_ms && (!hier || !serie_von(*hier).empty())) {
-    const auto anbieter = TRY(backend());
-    const auto dort = TRY(vom_anbieter(anbieter->event_by_id(heute)));
-    if (dort && !serie_von(*dort).empty() && !TRY(ist_derselbe(*anbieter, *beginn_ms, *dort)))
-      return anderer_termin();
-  }
+  if (beginn_ms && (!hier || !serie_von(*hier).empty())) TRY(noch_derselbe(heute, *beginn_ms));
   if (!TRY(termine_der_serie(store(), konto(), id)).empty()) {
     const auto anbieter = TRY(backend());
     if (const auto serie = TRY(vom_anbieter(anbieter->event_by_id(id))); serie && ist_eigener(*serie))

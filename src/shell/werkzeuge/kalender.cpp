@@ -20,6 +20,7 @@
 #include "shell/eintraege/einladung.h"
 #include "shell/werkzeuge/eintrag.h"
 #include "shell/werkzeuge/katalog.h"
+#include "shell/werkzeuge/vorbereiten.h"
 #include "shell/werkzeuge/zeiten.h"
 #include "store/einblick.h"
 #include "store/kennungen.h"
@@ -260,12 +261,32 @@ bool gilt_ab_dann(const TerminDto& bisher, const Argumente& genannt, const Termi
   return regel->hat_termin_am(erster, tag) ? davor > 0 && !nur_spaeter : davor > 1;
 }
 
+// Of a series only the single dates are stored here.
+Result<std::optional<TerminDto>> gemeinter_termin(Postfach& postfach, const string& kennung) {
+  const string heute = TRY(heutige_kennung(postfach.store(), postfach.konto(), kennung));
+  if (auto hier = TRY(termin_lesen(postfach.store(), postfach.konto(), heute)))
+    return tamrek_app::termin_dto(std::move(*hier));
+  return TRY(postfach.termin_holen(heute));
+}
+
+// The id of a series' date may be another's by now. Whoever looks next finds them as they are.
+Result<void> termin_festhalten(Postfach& postfach, const string& kennung, Json& argumente) {
+  const auto termin = TRY(gemeinter_termin(postfach, kennung));
+  if (!termin || !termin->serienMaster) return {};
+  const int64_t beginn = argumente[gemeint].int64().value_or(termin->beginnMs);
+  argumente.set(gemeint, beginn);
+  const auto noch = postfach.noch_derselbe(kennung, beginn);
+  if (!noch) termine_nachholen(postfach);
+  return noch;
+}
+
 // The user has to see when it will be.
 Result<void> termin_aenderbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
-  const auto bisher =
-      TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(genannt.text("kennung")));
+  auto postfach = TRY(ruf.state.postfaecher->oeffnen(genannt.konto()));
+  const auto bisher = TRY(postfach.termin_holen(genannt.text("kennung")));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
+  TRY(termin_festhalten(postfach, bisher->id, argumente));
   if (!von_anderen(*bisher) && bisher->teilnehmer.empty()) argumente.set(nur_seiner, true);
   organisator_nennen(*bisher, argumente);
   if (genannt.verdraengt_text(bisher->nachricht.value_or(""))) argumente.set(text_geht, true);
@@ -339,18 +360,12 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   return ergebnis;
 }
 
-// Of a series only the single dates are stored here.
-Result<std::optional<TerminDto>> gemeinter_termin(Postfach& postfach, const string& kennung) {
-  const string heute = TRY(heutige_kennung(postfach.store(), postfach.konto(), kennung));
-  if (auto hier = TRY(termin_lesen(postfach.store(), postfach.konto(), heute)))
-    return tamrek_app::termin_dto(std::move(*hier));
-  return TRY(postfach.termin_holen(heute));
-}
-
 Result<void> termin_absagbar(const Ruf& ruf, Json& argumente) {
   const Argumente genannt(argumente);
   auto postfach = TRY(ruf.state.postfaecher->oeffnen(genannt.konto()));
-  if (const auto termin = TRY(gemeinter_termin(postfach, TRY(genannt.pflicht("kennung"))))) {
+  const string kennung = TRY(genannt.pflicht("kennung"));
+  TRY(termin_festhalten(postfach, kennung, argumente));
+  if (const auto termin = TRY(gemeinter_termin(postfach, kennung))) {
     organisator_nennen(*termin, argumente);
     umfang_nennen(*termin, argumente);
   }
