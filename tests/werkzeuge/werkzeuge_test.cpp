@@ -396,6 +396,11 @@ TEST_F(Werkzeuge, SendADraftWithOtherWordsAboveWhatItQuotes) {
       {"<p>Schau bitte mal drauf.</p>", "Am Montag, 5. Mai 2031 um 10:00 schrieb Eva:"},
       {"",
        "--- Weitergeleitete Nachricht ---<br>Von: Eva &lt;eva@kunde.example&gt;<br>Datum: 5. Mai 2031, "
+       "10:00<br>Betreff: Plan"},
+      {"<p>Hallo Carla,</p><p>schau bitte mal drauf.</p><p></p><div><p>Mit freundlichen Grüßen</p><p><b>Anna "
+       "Berg</b></p><p>Berg Hebetechnik GmbH</p><p><a "
+       "href=\"https://berg.example\">berg.example</a></p></div>",
+       "--- Weitergeleitete Nachricht ---<br>Von: Eva &lt;eva@kunde.example&gt;<br>Datum: 5. Mai 2031, "
        "10:00<br>Betreff: Plan"}};
   for (const auto& [eigenes, kopf] : faelle) {
     auto leser = OK(tamrek_app::Leser::oeffnen(daten.pfad));
@@ -420,7 +425,8 @@ TEST_F(Werkzeuge, SendADraftWithOtherWordsAboveWhatItQuotes) {
     ASSERT_TRUE(gesendet) << gesendet.error().text;
     ASSERT_TRUE(bald([&] { return site.sent().size() == bisher + 1 && box.count("drafts") == 0; }));
     const std::string html = box.content(box.items("sentitems").back())->html;
-    EXPECT_THAT(html, AllOf(HasSubstr("Es eilt."), HasSubstr("<b>morgen</b>"), HasSubstr("<td>80 €</td>")));
+    EXPECT_THAT(html, AllOf(HasSubstr("Es eilt."), HasSubstr("<b>morgen</b>"), HasSubstr("<td>80 €</td>"),
+                            Not(HasSubstr("Anna Berg"))));
   }
 }
 

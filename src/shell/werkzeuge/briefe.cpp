@@ -408,11 +408,20 @@ std::optional<std::string> mit_worten(const MessageDetailDto& entwurf, const std
     gewollte.push_back(wie == gelesene.end() ? std::string(zeile)
                                              : ihre[static_cast<size_t>(wie - gelesene.begin())]);
   }
-  const std::string ganzer = base::join(gewollte, "\n");
-  std::string neu = tamrek_core::html_mit_text(html, ganzer);
-  if (eingefasstes(neu) != eingefasstes(html) ||
-      zeilen(tamrek_core::text_mit_verweisen(neu)) != zeilen(ganzer))
-    return std::nullopt;
+  const std::string ganzer = base::join(gewollte, "\n"), gelesen = tamrek_core::text_mit_verweisen(html);
+  const auto gelungen = [&](const std::string& neu, const std::string& eingefasst) {
+    return eingefasstes(neu) == eingefasst && zeilen(tamrek_core::text_mit_verweisen(neu)) == zeilen(ganzer);
+  };
+  using tamrek_core::html_mit_text, tamrek_core::zitat_unten;
+  std::string neu = html_mit_text(html, ganzer);
+  if (gelungen(neu, eingefasstes(html))) return neu;
+  // What it quotes stays in its own form, whatever becomes of the words above: the new ones come in front of
+  // the former ones, which then go.
+  const std::string_view zitat = zitat_unten(gelesen);
+  if (zitat.empty()) return std::nullopt;
+  const std::string oben = ganzer.substr(0, ganzer.size() - zitat_unten(ganzer).size());
+  neu = html_mit_text(html_mit_text(html, oben + gelesen), ganzer);
+  if (!gelungen(neu, eingefasstes(html_mit_text(html, zitat)))) return std::nullopt;
   return neu;
 }
 
