@@ -611,6 +611,25 @@ TYPED_TEST(Schreiben, NoCardBringsOlderWordsThanTheDraftHas) {
   EXPECT_EQ(this->gesendete().size(), 2u);
 }
 
+// … nor does a call that takes the card's place: the model is told what the draft says now.
+TYPED_TEST(Schreiben, ADraftIsToldAsItIsWhileACardIsOpenForIt) {
+  this->entwirft("Liebe Eva, wir geben 5 Prozent Rabatt.");
+  this->schreibt_selbst("Liebe Eva, wir geben 5 Prozent Rabatt. Bis Montag!");
+  this->abgleichen();
+  this->modell->aendert("mail.entwurf", {{"text", "5 Prozent bis Montag."}});
+  this->auftrag("Kürzer bitte");
+  ASSERT_EQ(this->karte()["text"], Json("5 Prozent bis Montag."));
+  this->schreibt_selbst("Liebe Eva, wir geben 3 Prozent Rabatt. Bis Montag!");
+  this->abgleichen();
+  this->modell->aendert("mail.senden", [](const Json& bisher) {
+    EXPECT_THAT(bisher["text"].text_or(), HasSubstr("3 Prozent"));
+    return Json::object();
+  });
+  this->auftrag("Schick sie ab");
+  this->auftrag("ja, " + this->offene_karte());
+  EXPECT_THAT(this->gesendete(), ElementsAre(HasSubstr("3 Prozent Rabatt")));
+}
+
 // The id of a date only counts it. The telephone gives the series other days after the model has heard of it.
 TYPED_TEST(Schreiben, AnotherDateOfASeriesThanWasMeantStaysAsItIs) {
   constexpr int64_t stunde = 3'600'000, tag = 24 * stunde;
