@@ -56,11 +56,7 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
   };
   const std::string quelle = eingabe.text + "\n" + eingabe.betreff;
   if (const auto zahlen = fremde_zahlen(quelle, *text, 1); !zahlen.empty()) return erfunden(zahlen[0]);
-  // A misspelt name may be corrected, too. What else becomes of names there, eingriff() finds.
-  const bool berichtigt = hilfe.art == Schreibart::rechtschreibung;
-  const std::string bekannt = quelle + "\n" + eingabe.empfaenger;
-  if (const auto worte = berichtigt ? fremde_tage(bekannt, *text) : fremde_worte(bekannt, *text);
-      !worte.empty())
+  if (const auto worte = fremde_worte(quelle + "\n" + eingabe.empfaenger, *text); !worte.empty())
     return erfunden(worte[0]);
   if (const std::string wort = verlorene_verneinung(eingabe.text, *text); !ist_betreff && !wort.empty())
     return verloren(wort);
@@ -74,7 +70,7 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
   if (const auto zahlen = fremde_zahlen(*text, gesagtes, 1); !zahlen.empty()) return verloren(zahlen[0]);
   if (const auto tage = fremde_tage(*text, gesagtes, /*auch_neben_daten=*/false); !tage.empty())
     return verloren(tage[0]);  // "bis Freitag" is a date, too
-  if (berichtigt) {
+  if (hilfe.art == Schreibart::rechtschreibung) {
     if (const std::string name = verlorener_name(eingabe.empfaenger, eingabe.text, *text); !name.empty())
       return verloren(name);
     const Eingriff mehr_als_fehler = eingriff(eingabe.text, *text);

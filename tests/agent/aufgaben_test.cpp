@@ -351,12 +351,13 @@ TEST(Schreibhilfe, NoticesWhereALostDenialTurnsTheMeaning) {
   }
 }
 
-TEST(Schreibhilfe, ACorrectionMayChangeHowANameIsSpeltAndNotWhoIsMeant) {
+TEST(Schreibhilfe, ACorrectionChangesNobodysName) {
   const std::tuple<const char*, const char*, bool> texte[] = {
       {"Halo Deniz, das past.", "Hallo Deniz, das passt.", true},
       {"Halo Dneiz, das past.", "Hallo Deniz, das passt.", true},
       {"Halo Deniz, das past.", "Hallo Denis, das passt.", false},  // he is called so
-      {"Hallo Herr Müler, anbei die dateien.", "Hallo Herr Müller, anbei die Dateien.", true},
+      {"Hallo Herr Mayer, anbei die dateien.", "Hallo Herr Meyer, anbei die Dateien.",
+       false},  // so may he be
       {"Hallo Hr. Müller, anbei die Dateien.", "Hallo Herr Müller, anbei die Dateien.", true},
       {"sehr geerhte fr lang", "Sehr geehrte Frau Lang", true},
       {"Hallo Herr Müler, anbei die Dateien.", "Hallo Herr Schmidt, anbei die Dateien.", false},
