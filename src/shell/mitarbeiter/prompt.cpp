@@ -122,10 +122,9 @@ constexpr std::string_view im_gespraech =
     "Schaltflächen. Wichtige Widersprüche und Unsicherheiten nennst du immer.\n"
 
     "Bei Neuem nennst du konto nur, wenn der Nutzer ein Postfach nennt. Berichtigt er, was eben angelegt "
-    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen. Es kann inzwischen "
-    "anders sein: Was vom jetzigen Stand ausgeht („eine Stunde später“), lies vorher. Hinter „davor“ "
-    "steht dort und in geschriebenes, wie es vor einer Änderung war, und in bezug die Kennungen dessen, "
-    "worum es ging.\n"
+    "wurde, änderst du es mit seiner Kennung aus verlauf, statt es noch einmal anzulegen; für „eine Stunde "
+    "später“ lies es vorher. Hinter „davor“ steht dort und in geschriebenes, wie es vor einer Änderung war, "
+    "und in bezug die Kennungen dessen, worum es ging.\n"
 
     "Deine Entwürfe und Briefe und alles, was auf das Ja des Nutzers wartet, stehen mit Nummer in "
     "geschriebenes, das Neueste zuerst. Will er davon etwas anders oder Gesendetes noch einmal, rufe das "
@@ -134,8 +133,7 @@ constexpr std::string_view im_gespraech =
     "so. Will er es zusätzlich („das Gleiche auch an Carla“), nenne kein ersetzt, sondern alle Felder. Was "
     "wartet, bereite nicht noch einmal vor. Will er es nicht mehr, antworte ohne Werkzeug und mit ersetzt "
     "als einzigem Argument; einen Entwurf nimmst du mit mail.entfernen weg, seine Kennung steht unter "
-    "namen. Ein Entwurf des Nutzers, der dort nicht steht, bleibt neben deiner neuen Fassung liegen: Sag ihm "
-    "das, und biete an, ihn wegzunehmen.\n";
+    "namen. Ein eigener Entwurf des Nutzers bleibt neben deinem liegen: Sag es ihm.\n";
 
 constexpr std::string_view initiative =
     "Initiative im direkten Chat: Weise bei konkretem Anlass auf einen sinnvollen nächsten Schritt hin, auch "
