@@ -58,6 +58,14 @@ test.each([
   ["Mit freundlichen Grüßen,</p><p></p><p>Anna Berg", GANZ, ""],
   ["Viele Grüße", GANZ, ""],
   ["Mit freundlichen Grüßen<br>Anna Berg", KURZ, "<p>Mit freundlichen Grüßen</p>"],
+  ["Viele Grüße<br>Anna", GANZ, ""],
+  ["Gruß, Anna", GANZ, ""],
+  ["Viele Grüße<br>Anna", KURZ, "<p>Viele Grüße</p>"],
+  [
+    "Viele Grüße<br>Anna<br>PS: Der Plan folgt.",
+    GANZ,
+    "<p>Viele Grüße<br>Anna<br>PS: Der Plan folgt.</p><p></p>",
+  ],
   ["Viele Grüße an Eva", GANZ, "<p>Viele Grüße an Eva</p><p></p>"],
   ["Am Kran steht<br>Anna Berg", GANZ, "<p>Am Kran steht<br>Anna Berg</p><p></p>"],
 ])("a letter that came with %s ends once, whatever signature it gets", (schluss, signatur, rest) => {

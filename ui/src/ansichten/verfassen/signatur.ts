@@ -30,11 +30,17 @@ const GRUSS =
 /** Whether a line is a greeting, perhaps with more behind it. */
 export const istGruss = (zeile: string): boolean => zeile.length < 60 && GRUSS.test(zeile);
 
-/** One greeting is as good as another, unless it says more. */
-const schlicht = (zeile: string): string => {
-  const worte = zeile.trim().replace(/,$/, "");
-  return GRUSS.exec(worte)?.[0] === worte ? "Gruß" : worte;
-};
+const worte = (text: string): string => ` ${(text.toLowerCase().match(/[\p{L}\d]+/gu) ?? []).join(" ")} `;
+
+/** Whether a signature says what stands in a line: one greeting is as good as another, and "Anna" is in "Anna Berg". */
+function sagtSie(signatur: readonly string[]): (zeile: string) => boolean {
+  const gruesst = signatur.some(istGruss);
+  return (zeile) => {
+    const gruss = istGruss(zeile) ? GRUSS.exec(zeile)![0] : "";
+    const rest = worte(zeile.slice(gruss.length));
+    return (!gruss || gruesst) && (!rest.trim() || signatur.some((da) => worte(da).includes(rest)));
+  };
+}
 
 /**
  * The closing that a letter came with, from its greeting on, stands there once: what the signature below says as well goes.
@@ -43,8 +49,7 @@ const schlicht = (zeile: string): string => {
 function endeEinmal(tr: Transaction, stelle: number): void {
   const { text, orte } = letzteStelle(tr.doc, stelle);
   if (!text.trim()) return;
-  const zeilen = textAusHtml(tr.doc.nodeAt(stelle)!.attrs.html as string).split("\n");
-  const inSignatur = new Set(["", ...zeilen.map(schlicht)]);
+  const inSignatur = sagtSie(textAusHtml(tr.doc.nodeAt(stelle)!.attrs.html as string).split("\n"));
   const eigene = text.split("\n");
   let umbruch = text.length;
   let ab: number | null = null;
@@ -53,7 +58,7 @@ function endeEinmal(tr: Transaction, stelle: number): void {
     const zeile = eigene.pop()!;
     umbruch -= zeile.length + 1;
     beginnt = istGruss(zeile);
-    if (!inSignatur.has(schlicht(zeile))) break;
+    if (!inSignatur(zeile)) break;
     if (zeile.trim()) ab = umbruch;
   }
   if (!beginnt || ab === null) return;
