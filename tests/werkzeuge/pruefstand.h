@@ -33,7 +33,6 @@ struct WerkzeugeBei : MitPostfachBei<Anbieter> {
 };
 
 struct Werkzeuge : WerkzeugeBei<postfach::Exchange> {
-  // "Plan" from a customer, with a file, is here.
   // The program has one kernel, which also works in the background from now on.
   void mit_hintergrund() {
     state.zeitraffer = 3000;
@@ -47,6 +46,7 @@ struct Werkzeuge : WerkzeugeBei<postfach::Exchange> {
     OK(tamrek_app::Api::abgleichen(
         zugriff, [](const tamrek_app::FortschrittDto&) {}, now_ms()));
   }
+  // "Plan" from a customer, with a file, is here.
   void plan_zustellen() {
     server::Content inhalt{.text = "Anbei."};
     inhalt.files.push_back(
