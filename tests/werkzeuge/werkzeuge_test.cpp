@@ -149,6 +149,7 @@ TEST(Werkzeugkatalog, AsksWithWhatWillHappen) {
 }
 
 TEST_F(Werkzeuge, FindReadAndFileMail) {
+  mit_hintergrund();
   box.deliver("bernd@kunde.example", "Angebot Portalkran", "Die Lieferzeit ist zu lang.");
   abgleichen();
   const Json treffer = rufen("mail.suchen", {{"frage", "Lieferzeit"}});
@@ -201,6 +202,7 @@ TEST_F(Werkzeuge, ReportNoSuccessForWhatIsNotThere) {
 }
 
 TEST_F(Werkzeuge, SendMailOnce) {
+  mit_hintergrund();
   const std::initializer_list<Json::Member> brief = {
       {"an", " bernd@kunde.example, "}, {"betreff", "Gruß"}, {"text", "Hallo <Bernd>\n\nbis morgen"}};
   EXPECT_THAT(klage("mail.senden", {{"an", " , "}, {"betreff", "x"}, {"text", "y"}}),
@@ -274,6 +276,7 @@ TEST_F(Werkzeuge, SendADraftWithItsFilesAndMarkWhatItAnswers) {
 
 // "Which ones wait for an answer?" is asked of lists.
 TEST_F(Werkzeuge, ListMailWithWhatBecameOfIt) {
+  mit_hintergrund();
   plan_zustellen();
   const std::string plan = rufen("mail.liste")["nachrichten"].at(0)["kennung"].text_or();
   const auto stand = [&](const char* feld, const Json& erwartet) {
@@ -420,6 +423,8 @@ TEST_F(Werkzeuge, SendADraftWithOtherWordsAboveWhatItQuotes) {
     const auto vorbereitet = vorbereiten(modell, *finden("mail.senden"), brief);
     ASSERT_TRUE(vorbereitet) << vorbereitet.error().text();
     EXPECT_THAT(brief["text"].text_or(), AllOf(HasSubstr("Es eilt."), HasSubstr("Der Kran kommt morgen.")));
+    EXPECT_EQ(brief.write().contains("Wortlaut des Entwurfs"),
+              std::string_view(eigenes).contains("Anna Berg"));
     const size_t bisher = site.sent().size();
     const auto gesendet = ausfuehren(modell, *finden("mail.senden"), brief);
     ASSERT_TRUE(gesendet) << gesendet.error().text;

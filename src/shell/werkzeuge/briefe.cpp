@@ -492,7 +492,11 @@ void verluste_nennen(const MessageDetailDto& entwurf, Json& argumente) {
   Json bleibt = argumente[merkmal_bleibt];
   if (ist_gestaltet(entwurf) && !mit_worten(entwurf, argumente["text"].text_or()))
     bleibt.push_back("Formatierung und Bilder des Entwurfs");
-  if (!argumente[ersetzter_entwurf].is_object())  // else it was to be another one
+  // Else it was to be another one, or only has more to say.
+  const std::string neuer = base::collapse_space(argumente["text"].text_or());
+  if (!argumente[ersetzter_entwurf].is_object() &&
+      !std::ranges::all_of(zeilen(entwurfstext(entwurf)),
+                           [&](const std::string& zeile) { return neuer.contains(zeile); }))
     bleibt.push_back("Wortlaut des Entwurfs");
   if (!bleibt.is_null()) argumente.set(merkmal_bleibt, std::move(bleibt));
 }
