@@ -82,7 +82,9 @@ test.each([
   setzeSignatur(editor, signatur);
   const wieder = davor();
   setzeSignatur(editor, null);
-  expect([zuerst, wieder]).toEqual([anfang + rest, anfang + rest]);
+  setzeSignatur(editor, signatur);
+  expect([zuerst, wieder, davor()]).toEqual([anfang + rest, anfang + rest, anfang + rest]);
+  setzeSignatur(editor, null);
   expect(andere!.replaceAll("</p><p>", "<br>")).toBe(
     `${anfang}<p>${schluss}</p><p></p>`.replaceAll("</p><p>", "<br>"),
   );

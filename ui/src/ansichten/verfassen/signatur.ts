@@ -66,12 +66,17 @@ function endeEinmal(tr: Transaction, stelle: number): void {
   tr.setNodeAttribute(stelle, "statt", statt).delete(orte[ab]!, stelle);
 }
 
+/** Letters that came with a closing. What somebody has typed himself stays, whatever the signature says. */
+const kamMitSchluss = new WeakSet<Editor>();
+
 /** For a letter that came with a text. Nobody has changed it by that. */
 export function beginneMitSignatur(editor: Editor): void {
   const da = findeInsel(editor, "signatur");
   const { tr } = editor.state;
   if (da) endeEinmal(tr, da.stelle);
-  if (tr.docChanged) editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
+  if (!tr.docChanged) return;
+  kamMitSchluss.add(editor);
+  editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
 }
 
 /** Puts a signature in the place of the present one, else above the quotation. `schritt`: Ctrl+Z takes it back. */
@@ -79,17 +84,14 @@ export function setzeSignatur(editor: Editor, html: string | null, schritt = tru
   uebernimmInseln();
   const da = findeInsel(editor, "signatur");
   const { tr, schema, doc } = editor.state;
-  const statt = da && (doc.nodeAt(da.stelle)!.attrs.statt as unknown[] | null);
-  if (da) tr.replaceWith(da.stelle, da.stelle + 1, Fragment.fromJSON(schema, statt));
+  if (da)
+    tr.replaceWith(da.stelle, da.stelle + 1, Fragment.fromJSON(schema, doc.nodeAt(da.stelle)!.attrs.statt));
   if (html !== null) {
     const zitat = findeInsel(editor, "zitat");
     const ueberZitat = zitat ? zitatbeginn(doc, zitat.stelle) : doc.content.size;
     const stelle = da ? tr.mapping.map(da.stelle + 1) : ueberZitat;
-    tr.insert(
-      stelle,
-      schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html), statt: statt && [] }),
-    );
-    if (statt) endeEinmal(tr, stelle); // what somebody has typed stays
+    tr.insert(stelle, schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html) }));
+    if (kamMitSchluss.has(editor)) endeEinmal(tr, stelle);
   }
   editor.view.dispatch(tr.setMeta("addToHistory", schritt));
 }
