@@ -2,7 +2,7 @@
 // first press has hit: neither what it has opened there, nor what lay behind or below something that has closed.
 
 import { schreibt, tastenname } from "./tasten";
-import { ZITTERN } from "./zeiger";
+import { knopfUm, ZITTERN } from "./zeiger";
 
 /** So soon after a press the same one in the same place means the same, in milliseconds. */
 const EINE_ABSICHT = 400;
@@ -34,13 +34,12 @@ let verschluckt = false;
 function druckVon(e: MouseEvent | KeyboardEvent): Druck {
   const ziel = e.target as Element;
   const [taste, x, y] = e instanceof KeyboardEvent ? [tastenname(e), 0, 0] : ["", e.clientX, e.clientY];
-  const knopf = ziel.closest("button, a[href], label") ?? ziel;
   return {
     um: e.timeStamp,
     taste,
     x,
     y,
-    knopf,
+    knopf: knopfUm(ziel),
     ebene: ziel.closest(EBENE),
     eines: ziel.closest(EINES_VON_VIELEN),
   };

@@ -61,17 +61,12 @@ export function ergaenzeZugende(): void {
  * over something else, though the hand was still: that was a click all the same.
  */
 export function ergaenzeKlick(): void {
-  let gedrueckt: { ziel: Element; oben: number; links: number; x: number; y: number } | null = null;
-  const ecke = (e: Element) => {
-    const { top, left } = e.getBoundingClientRect();
-    return { oben: top, links: left };
-  };
+  let gedrueckt: { knopf: Element; ort: DOMRect; x: number; y: number } | null = null;
   addEventListener(
     "mousedown",
     (e) => {
-      const ziel = e.target as Element;
-      const knopf = ziel.closest("button, a[href], label") ?? ziel;
-      gedrueckt = e.button ? null : { ziel: knopf, ...ecke(knopf), x: e.clientX, y: e.clientY };
+      const knopf = knopfUm(e.target as Element);
+      gedrueckt = e.button ? null : { knopf, ort: knopf.getBoundingClientRect(), x: e.clientX, y: e.clientY };
     },
     true,
   );
@@ -80,15 +75,18 @@ export function ergaenzeKlick(): void {
     (e) => {
       const da = gedrueckt;
       gedrueckt = null;
-      if (!da?.ziel.isConnected || Math.hypot(e.clientX - da.x, e.clientY - da.y) > ZITTERN) return;
-      const { oben, links } = ecke(da.ziel);
-      if ((oben === da.oben && links === da.links) || da.ziel.contains(unter(e))) return;
-      da.ziel.dispatchEvent(zeiger("click", e, 1));
+      if (!da?.knopf.isConnected || Math.hypot(e.clientX - da.x, e.clientY - da.y) > ZITTERN) return;
+      const { top, left } = da.knopf.getBoundingClientRect();
+      if ((top === da.ort.top && left === da.ort.left) || da.knopf.contains(unter(e))) return;
+      da.knopf.dispatchEvent(zeiger("click", e, 1));
       schluckeKlick(); // the engine's own, for whatever holds both
     },
     true,
   );
 }
+
+/** What a press on this is about. */
+export const knopfUm = (ziel: Element): Element => ziel.closest("button, a[href], label") ?? ziel;
 
 /** No hand is quite still. */
 export const ZITTERN = 6;
