@@ -117,6 +117,13 @@ public:
   Result<void> einladung_beantworten(const std::string& nachricht, tamrek_core::Einladungsantwort antwort,
                                      const std::optional<std::string>& kommentar, bool senden,
                                      const Nachsorge& ablegen = {});
+  // What the guests of a meeting heard of its last change here. Their server may refuse to tell them, which
+  // holds up nothing else.
+  struct Mitteilung {
+    std::string termin;
+    std::optional<std::string> klage = {};  // a sentence: how the meeting is now, and that they don't know
+  };
+  const std::optional<Mitteilung>& mitteilung() const { return mitteilung_; }
 
   // ---- contacts (kontakte.cpp, signaturkontakt.cpp)
   Result<std::string> kontakt_speichern(const KontaktEingabe& eingabe);
@@ -175,6 +182,9 @@ private:
     bool weg = false;                      // it was there, or here
     std::optional<std::string> unbekannt;  // what a provider said that doesn't know it
   };
+  // Notes whether the guests know. True: that they don't is all that is wrong.
+  template <class R>
+  bool nur_ungesagt(const std::string& termin, const R& ergebnis);
   // Series (serien.cpp).
   Result<tamrek_core::CalendarEvent> neue_serie(const tamrek_core::CalendarEvent& bisher,
                                                 const tamrek_core::CalendarEvent& neu,
@@ -203,6 +213,7 @@ private:
   Result<std::string> ordner_aufloesen(const std::optional<std::string>& ordner);
 
   bool nur_nachsehen_ = false;
+  std::optional<Mitteilung> mitteilung_;
   tamrek_core::Anlauf anlauf_;      // of the change that is being made
   tamrek_sync::SyncEngine zugang_;  // its backend is null when the mailbox is not attached
   std::optional<base::Klage> fehlt_;

@@ -6,10 +6,22 @@
 #include "base/http.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
+#include "core/ungesagt.h"
 
 namespace tamrek_core {
 
-constexpr std::string_view serie_im_weg = "ErrorOccurrenceCrossingBoundary";
+constexpr std::string_view serie_im_weg = "ErrorOccurrenceCrossingBoundary", ohne_gaeste = "ungesagt";
+constexpr uint16_t getan = 200;
+
+Error ungesagt(const std::string& stand, const Error& warum) {
+  return Error::server(400, stand + " " + warum.klartext(), ohne_gaeste);
+}
+Error nur_ungesagt(const std::string& stand, const Error& warum) {
+  return Error::server(getan, stand + " " + warum.klartext(), ohne_gaeste);
+}
+bool ist_nur_ungesagt(const Error& error) {
+  return error.status() == getan;
+}
 
 std::string Error::text() const {
   const std::string number = std::to_string(number_);
@@ -19,6 +31,7 @@ std::string Error::text() const {
     case ErrorKind::Timeout:
       return "Zeitüberschreitung nach " + number + " ms";
     case ErrorKind::Server:
+      if (code_ == ohne_gaeste) return message_;
       if (code_ == serie_im_weg || ueberholt()) return klartext();  // nothing has failed, it just doesn't go
       return "Der Server meldet einen Fehler (" + number + "): " + message_;
     case ErrorKind::RateLimited:
@@ -45,8 +58,7 @@ constexpr std::string_view kein_recht = "Der Server erlaubt das nicht. Vielleich
 
 constexpr std::pair<std::string_view, std::string_view> klartexte[] = {
     {"ErrorSubmissionQuotaExceeded",
-     "Von diesem Postfach ging heute schon so viel Post hinaus, wie es darf. Es wird von selbst weiter "
-     "versucht."},
+     "Von diesem Postfach ging heute schon so viel Post hinaus, wie es darf."},
     {"ErrorMessageSizeExceeded", zu_gross},
     {"ErrorSendAsDenied", "Von dieser Adresse darfst du nicht senden."},
     {"ErrorInvalidRecipients", "Der Server nimmt eine der Empfängeradressen nicht an."},
@@ -64,8 +76,7 @@ std::string Error::klartext() const {
   for (const auto& [code, satz] : klartexte)
     if (code_ == code) return std::string(satz);
   if (ausgeschoepft())
-    return "Dein Postfach ist voll. Lösch, was du nicht mehr brauchst, und leere den Papierkorb: Dann geht "
-           "es von selbst weiter.";
+    return "Dein Postfach ist voll. Lösch, was du nicht mehr brauchst, und leere den Papierkorb.";
   switch (kind_) {
     case ErrorKind::Server:
       if (status() == 413) return std::string(zu_gross);

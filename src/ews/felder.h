@@ -39,8 +39,10 @@ inline constexpr Mapi sendemarke{.satz = "PublicStrings", .name = "TAMREK-Sendem
 // An appointment that was made here to remind exactly at its time.
 inline constexpr Mapi puenktlich{.satz = "PublicStrings", .name = "TAMREK-Puenktlich", .typ = "String"};
 
-// What its guests were told of last, when that came after several changes.
+// What its guests were told of last, when that came after several changes, or `ungesagtes` when they don't
+// know how the appointment is by now.
 inline constexpr Mapi mitgeteilt{.satz = "PublicStrings", .name = "TAMREK-Mitgeteilt", .typ = "String"};
+inline constexpr std::string_view ungesagtes = "nein";
 
 // A property as a request names it.
 class Feld {

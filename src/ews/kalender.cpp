@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "core/serienzone.h"
 #include "core/texte.h"
+#include "core/ungesagt.h"
 #include "core/zeit.h"
 #include "core/zeitzone.h"
 #include "core/zusammenfuehren.h"
@@ -319,12 +320,13 @@ struct Zustand {
   std::string_view benachrichtigen;
   Zeitzone zone;  // in which it is kept
   std::string fassung;
+  bool ungesagt;  // its guests don't know how it is
 };
 
 xml::Stueck zustandsform() {
   return item_form(felder, "Best",
                    {"calendar:Start", "calendar:End", "calendar:IsMeeting", "calendar:Recurrence",
-                    "calendar:StartTimeZone", "item:Body", "item:ParentFolderId"});
+                    "calendar:StartTimeZone", "item:Body", "item:ParentFolderId", mitgeteilt});
 }
 
 Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const Zeitzone& zone,
@@ -334,8 +336,32 @@ Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const Ze
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   const bool eigene =
       dort.kind("IsMeeting").text() == "true" && dort.kind("MyResponseType").text() == "Organizer";
-  return Zustand{std::move(*termin), aus_serie(dort), eigene ? alle_hoeren_es : niemand_hoert_es,
-                 serienzone_von(dort, zone), fassung_von(dort)};
+  return Zustand{std::move(*termin),         aus_serie(dort),   eigene ? alle_hoeren_es : niemand_hoert_es,
+                 serienzone_von(dort, zone), fassung_von(dort), mitgeteilt.lesen(dort) == ungesagtes};
+}
+
+// By Exchange itself, for good.
+bool abgelehnt(const Error& fehler) {
+  return fehler.status() == 400 && !fehler.ueberholt();
+}
+
+// Changes an appointment and tells its guests, who know it by `marke` then. When Exchange refuses that, it is
+// changed without, and whoever saves it next tells them.
+Result<std::optional<ItemId>> termin_aendern(const Dienst& dienst, const CalendarEvent& termin,
+                                             const std::vector<Feldwert>& werte, std::string_view mitteilung,
+                                             std::string_view marke, std::string_view fassung = {}) {
+  const auto schreiben = [&](std::string_view wem, std::string_view wissen, std::string_view stand) {
+    std::vector<Feldwert> alle = werte;
+    if (!wissen.empty()) alle.push_back({mitgeteilt, mitgeteilt.wert(wissen)});
+    return dienst.aendern(speichern_kontext, termin.id, "CalendarItem", alle,
+                          xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", wem), exchange_2010,
+                          stand);
+  };
+  auto geaendert = schreiben(mitteilung, marke, fassung);
+  if (geaendert || mitteilung == niemand_hoert_es || !abgelehnt(geaendert.error())) return geaendert;
+  TRY(schreiben(niemand_hoert_es, ungesagtes, ""));
+  return std::unexpected(nur_ungesagt(
+      "„" + termin.titel + "“ ist geändert, aber die Teilnehmer wissen nichts davon.", geaendert.error()));
 }
 
 // The element for the event's series; empty when it has none.
@@ -446,10 +472,20 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
   xml::Stueck termin;
   for (const Feldwert& wert : werte(event, nullptr, gaeste, TRY(serie_von(event, zone)), zone, anlage.marke))
     termin += wert.element;
-  ItemId id = TRY(anlegen(
-      anlage, {speichern_kontext, "den neuen Termin", dienst_->ordner(event.collection, "calendar"),
-               xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.empty() ? "SendToNone" : alle_hoeren_es),
-               xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)}));
+  const Neues neues{
+      speichern_kontext, "den neuen Termin", dienst_->ordner(event.collection, "calendar"),
+      xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.empty() ? niemand_hoert_es : alle_hoeren_es),
+      xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)};
+  auto gemacht = anlegen(anlage, neues);
+  if (!gemacht && !gaeste.empty() && abgelehnt(gemacht.error())) {
+    // Exchange keeps it also when it refuses to invite them, and nobody can be invited later.
+    const auto halb = anlegen({.marke = anlage.marke, .wiederholt = true, .nur_beenden = true}, neues);
+    if (!halb) return halb.error().kind() == ErrorKind::NotFound ? gemacht : halb;
+    TRY(event_delete(*halb, /*still=*/true));
+    return std::unexpected(ungesagt(
+        "Niemand ist eingeladen, deshalb steht auch der Termin nicht im Kalender.", gemacht.error()));
+  }
+  ItemId id = TRY(std::move(gemacht));
   if (dateien.empty()) return id;
   if (const auto ganz = beilegen(id, dateien); !ganz) {
     // Plainly refused: half of it would stand beside the series whose place it was to take.
@@ -470,21 +506,16 @@ Result<void> EwsBackend::event_einladen(const CalendarEvent& event, const std::s
   if (mitgeteilt.lesen(dort) == marke || (!besprechung && neues.empty()) ||
       (besprechung && dort.kind("MyResponseType").text() != "Organizer"))
     return {};
-  const auto schreiben = [&](const std::vector<Feldwert>& werte, std::string_view mitteilung) {
-    return dienst_->aendern(speichern_kontext, event.id, "CalendarItem", werte,
-                            xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", mitteilung));
-  };
   // Exchange tells all of them, or those who are new.
   CalendarEvent andere = event;
   std::erase_if(andere.teilnehmer,
                 [&](const Address& gast) { return eingeladen({.teilnehmer = nur}, gast); });
   const bool nicht_alle = !nur.empty() && !andere.teilnehmer.empty();
   if (nicht_alle) {
-    TRY(schreiben(eingeladene(andere, /*statt=*/true), niemand_hoert_es));
+    TRY(termin_aendern(*dienst_, event, eingeladene(andere, /*statt=*/true), niemand_hoert_es, ""));
     neues = eingeladene(event, /*statt=*/true);
   }
-  neues.push_back({mitgeteilt, mitgeteilt.wert(marke)});
-  TRY(schreiben(neues, nicht_alle ? betroffene_hoeren_es : alle_hoeren_es));
+  TRY(termin_aendern(*dienst_, event, neues, nicht_alle ? betroffene_hoeren_es : alle_hoeren_es, marke));
   return {};
 }
 
@@ -521,12 +552,11 @@ Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const C
       merkmale != event.extensions.end() && davor != vorher.extensions.end() && *davor != *merkmale)
     neu.extensions.insert(*merkmale);
   const std::vector<Feldwert> neue = werte(neu, &vorhanden.termin, gaeste, regel, zone);
-  if (!neue.empty()) TRY(anlauf.los(vorhanden.fassung));
-  neu.id = TRY(dienst_->aendern(speichern_kontext, event.id, "CalendarItem", neue,
-                                xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")",
-                                            still ? niemand_hoert_es : mitteilung),
-                                exchange_2010, vorher.fassung))
-               .value_or(event.id);
+  const std::string_view marke = vorhanden.ungesagt && !still ? "ja" : "";
+  if (!neue.empty() || !marke.empty()) TRY(anlauf.los(vorhanden.fassung));
+  neu.id =
+      TRY(termin_aendern(*dienst_, neu, neue, still ? niemand_hoert_es : mitteilung, marke, vorher.fassung))
+          .value_or(event.id);
   return neu;
 }
 
@@ -535,9 +565,16 @@ Result<void> EwsBackend::event_delete(const ItemId& event, bool still, const Anl
   const Zustand vorhanden =
       TRY(zustand(*dienst_, loeschen_kontext, Zeitzone(einstellungen_.zeitzone), gelesen.posten.front()));
   TRY(anlauf.los(vorhanden.fassung));
-  return dienst_->loeschen(
+  const auto geloescht = dienst_->loeschen(
       loeschen_kontext, event, "MoveToDeletedItems",
       xml::stueck(R"( SendMeetingCancellations="{}")", still ? niemand_hoert_es : vorhanden.benachrichtigen));
+  if (geloescht || !abgelehnt(geloescht.error())) return geloescht;
+  const auto danach = dienst_->posten(loeschen_kontext, {&event, 1}, item_form({}));
+  if (!danach || danach->posten.front().element) return geloescht;
+  return std::unexpected(nur_ungesagt("„" + vorhanden.termin.titel +
+                                          "“ ist gelöscht, aber die Teilnehmer wissen nichts davon und "
+                                          "bekommen keine Absage mehr.",
+                                      geloescht.error()));
 }
 
 // Exchange tells which dates were changed and which were called off. The others have to be looked for in the

@@ -72,8 +72,9 @@ Ausgang als_ausgang(const MutationResult& ergebnis) {
   if (!ergebnis.error) return Abgelehnt{ergebnis.text, ergebnis.retry};
   if (ergebnis.error->unbeantwortet()) return Unbeurteilt{*ergebnis.error};
   tamrek::leistung::fehler("Postausgang: " + ergebnis.error->text());
-  return Abgelehnt{ergebnis.error->klartext(), ergebnis.retry, ergebnis.error->ausgeschoepft(),
-                   ergebnis.error->grund()};
+  const bool voll = ergebnis.error->ausgeschoepft();
+  return Abgelehnt{ergebnis.error->klartext() + (voll ? " Es wird von selbst weiter versucht." : ""),
+                   ergebnis.retry, voll, ergebnis.error->grund()};
 }
 
 // After a trouble of less than a minute a letter goes out within seconds. One that is refused is told of

@@ -6,6 +6,7 @@
 #include "core/zeit.h"
 #include "core/zeitzone.h"
 #include "kern_hilfen.h"
+#include "store/termine.h"
 
 // Appointments that are changed while somebody else changes them, or before an earlier change is through.
 namespace tamrek_app {
@@ -408,6 +409,127 @@ TYPED_TEST(Termine, ASeriesThatBeginsAnewKeepsItsFiles) {
   EXPECT_EQ(OK(this->postfach().termin_speichern(form)), neue) << "again";
   EXPECT_EQ(dateien(this->box, neue), weniger);
   EXPECT_EQ(stehen(), 2u);
+}
+
+// Exchange keeps what it was asked for, and refuses only the message.
+struct Teilnehmer : Termine<postfach::Exchange> {
+  Teilnehmer() {
+    eingabe.teilnehmer = {"otto@fremd.example"};
+    eingabe.beginnMs += 7 * woche, eingabe.endeMs += 7 * woche;
+  }
+  static constexpr int64_t woche = 7 * 24 * int64_t{3'600'000};
+
+  // What the user is told after saving this.
+  std::string nach_dem_speichern(TerminEingabe form) {
+    auto postfach = this->postfach();
+    const CalendarEvent vorher = dort(*form.id);
+    form.vorher = Terminblick{vorher.titel, vorher.beginn_ms, vorher.ende_ms, false, vorher.ort};
+    OK(postfach.termin_speichern(form));
+    return postfach.mitteilung()->klage.value_or("");
+  }
+  static constexpr const char* voll =
+      " Dein Postfach ist voll. Lösch, was du nicht mehr brauchst, und leere den Papierkorb.";
+};
+
+TEST_F(Teilnehmer, AMistypedOneLeavesNothingBehind) {
+  eingabe.formular = "f";
+  eingabe.teilnehmer = {"otto@fremd"};
+  for (int i = 0; i < 2; ++i) {
+    const auto abgelehnt = postfach().termin_speichern(eingabe);
+    ASSERT_FALSE(abgelehnt);
+    EXPECT_EQ(abgelehnt.error().text(),
+              "Postfach: Niemand ist eingeladen, deshalb steht auch der Termin nicht im Kalender. Der Server "
+              "nimmt eine der Empfängeradressen nicht an.");
+    EXPECT_EQ(box.count("calendar"), 0u);
+  }
+  eingabe.teilnehmer = {"otto@fremd.example"};
+  for (int i = 0; i < 2; ++i) OK(postfach().termin_speichern(eingabe));
+  ASSERT_EQ(box.count("calendar"), 1u);
+  ASSERT_EQ(site.sent().size(), 1u);
+  EXPECT_THAT(site.sent()[0].recipients, testing::ElementsAre("otto@fremd.example"));
+}
+
+TEST_F(Teilnehmer, HearOfAChangeWhenItIsSavedOnceMore) {
+  eingabe.id = OK(postfach().termin_speichern(eingabe));
+  eingabe.beginnMs += woche, eingabe.endeMs += woche;
+  box.full = true;
+  EXPECT_EQ(nach_dem_speichern(eingabe),
+            std::string("„Runde“ ist geändert, aber die Teilnehmer wissen nichts davon.") + voll);
+  EXPECT_EQ(dort(*eingabe.id).beginn_ms, eingabe.beginnMs);
+  EXPECT_EQ(OK(termin_lesen(postfach().store(), anna, *eingabe.id))->beginn_ms, eingabe.beginnMs);
+  EXPECT_EQ(site.sent().size(), 1u);
+  box.full = false;
+  for (const char* mal : {"once more", "and again"}) {
+    EXPECT_EQ(nach_dem_speichern(eingabe), "") << mal;
+    EXPECT_EQ(site.sent().size(), 2u) << mal;
+  }
+}
+
+TEST_F(Teilnehmer, OfASeriesHoldUpNothing) {
+  for (const bool mit_ausnahme : {false, true}) {
+    SCOPED_TRACE(mit_ausnahme);
+    TerminEingabe form = eingabe;
+    form.serie = "FREQ=WEEKLY;BYDAY=TU;COUNT=9";
+    form.id = OK(postfach().termin_speichern(form));
+    form.serie = std::nullopt;
+    if (mit_ausnahme) {
+      const auto termine = OK(anbieter.backend()->events(form.beginnMs, form.beginnMs + 3 * woche)).termine;
+      CalendarEvent mit_eva = termine.at(1);
+      mit_eva.titel = "Mit Eva";
+      OK(anbieter.backend()->event_save(mit_eva, termine.at(1)));
+    }
+    size_t gesendet = site.sent().size();
+    box.full = true;
+    form.titel = "Große Runde";
+    form.formular = "1";
+    EXPECT_EQ(nach_dem_speichern(form),
+              std::string("„Große Runde“ ist geändert, aber die Teilnehmer wissen nichts davon.") + voll);
+    form.ort = "Saal 1";
+    form.formular = "2";
+    EXPECT_THAT(nach_dem_speichern(form), testing::EndsWith(voll));
+    EXPECT_EQ(dort(*form.id).ort, "Saal 1");
+    EXPECT_EQ(site.sent().size(), gesendet);
+    EXPECT_THAT(OK(postfach().sync_zubehoer(jetzt)).klagen, testing::IsEmpty());
+    box.full = false;
+    form.formular = "3";
+    EXPECT_EQ(nach_dem_speichern(form), "");
+    EXPECT_EQ(site.sent().size(), ++gesendet) << "nothing else was changed";
+    for (const server::Item& serie : box.items("calendar")) box.remove(serie.id);
+  }
+}
+
+TEST_F(Teilnehmer, AreInvitedToASeriesThatBeginsAnewWhenItIsSavedOnceMore) {
+  TerminEingabe form = eingabe;
+  form.serie = "FREQ=WEEKLY;BYDAY=TU;COUNT=9";
+  form.id = OK(postfach().termin_speichern(form));
+  form.serie = std::nullopt;
+  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs};
+  form.abDann = true;
+  form.beginnMs += 3 * woche, form.endeMs += 3 * woche;
+  box.full = true;
+  auto postfach = this->postfach();
+  form.id = OK(postfach.termin_speichern(form));
+  EXPECT_THAT(postfach.mitteilung()->klage.value_or(""), testing::EndsWith(voll));
+  EXPECT_EQ(box.count("calendar"), 2u);
+  EXPECT_EQ(site.sent().size(), 1u);
+  box.full = false;
+  form.abDann = false;
+  EXPECT_EQ(nach_dem_speichern(form), "");
+  ASSERT_EQ(site.sent().size(), 2u);
+  EXPECT_THAT(site.sent()[1].recipients, testing::ElementsAre("otto@fremd.example"));
+}
+
+TEST_F(Teilnehmer, CantHearOfWhatIsDeleted) {
+  const std::string id = OK(postfach().termin_speichern(eingabe));
+  box.full = true;
+  auto postfach = this->postfach();
+  OK(postfach.termin_entfernen(id));
+  EXPECT_EQ(postfach.mitteilung()->klage,
+            std::string("„Runde“ ist gelöscht, aber die Teilnehmer wissen nichts davon und bekommen keine "
+                        "Absage mehr.") +
+                voll);
+  EXPECT_EQ(box.count("calendar"), 0u);
+  EXPECT_FALSE(OK(termin_lesen(postfach.store(), anna, id)));
 }
 
 }  // namespace

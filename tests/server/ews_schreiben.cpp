@@ -28,6 +28,15 @@ void hard_delete_folder(Mailbox& box, Folder& folder, bool with_subfolders) {
     for (Folder* child : box.folders_below(folder.id, false)) box.remove_folder(child->id);
 }
 
+// Whether the guests can be told turns out only when the meeting is saved or deleted, and it stays so.
+void tell(Call& call, Mailbox& box, const Item& item, Meeting kind, uint32_t occurrence = 0) {
+  if (box.full) throw Refusal{"ErrorQuotaExceeded", "The user has exceeded the mailbox quota."};
+  for (const Attendee& guest : item.as<Event>()->attendees)
+    if (const std::string& to = guest.address.email; to.find('.', to.find('@')) == to.npos)
+      throw Refusal{"ErrorInvalidRecipients", "At least one recipient is not valid."};
+  call.site.invite(box, item, kind, occurrence);
+}
+
 void submit(Call& call, Mailbox& box, const Item& item) {
   const Mail& mail = *item.as<Mail>();
   if (mail.to.empty() && mail.cc.empty() && mail.bcc.empty())
@@ -90,7 +99,7 @@ Found create_event(Call& call, const pugi::xml_node& element, const pugi::xml_no
   if (item.as<Event>()->end < item.as<Event>()->start)
     throw Refusal{"ErrorCalendarEndDateIsEarlierThanStartDate", "EndDate is earlier than StartDate"};
   Item& made = at.box.add(std::move(item), at.folder.id);
-  if (invitations != "SendToNone") call.site.invite(at.box, made, Meeting::request);
+  if (invitations != "SendToNone") tell(call, at.box, made, Meeting::request);
   return {at.box, made};
 }
 
@@ -177,13 +186,13 @@ void set_field(const Found& found, const pugi::xml_node& change) {
 
 // Only those who are invited, or aren't any more.
 void tell_changed(Call& call, const Found& found, const Item& before) {
-  const auto tell = [&](Item about, const Item& other, Meeting kind) {
+  const auto tell_missing = [&](Item about, const Item& other, Meeting kind) {
     std::vector<Attendee>& guests = about.as<Event>()->attendees;
     std::erase_if(guests, [&](const Attendee& one) { return invited(*other.as<Event>(), one); });
-    if (!guests.empty()) call.site.invite(found.box, about, kind, found.occurrence);
+    if (!guests.empty()) tell(call, found.box, about, kind, found.occurrence);
   };
-  tell(found.item, before, Meeting::request);
-  tell(before, found.item, Meeting::cancellation);
+  tell_missing(found.item, before, Meeting::request);
+  tell_missing(before, found.item, Meeting::cancellation);
 }
 
 }  // namespace
@@ -365,9 +374,8 @@ void update_item(Call& call) {
       if (organizes && invitations.contains("Changed"))
         tell_changed(call, found, before);
       else if (organizes && invitations != "SendToNone" && found.item.as<Event>()->is_meeting())
-        call.site.invite(found.box, found.item,
-                         before.as<Event>()->is_meeting() ? Meeting::update : Meeting::request,
-                         found.occurrence);
+        tell(call, found.box, found.item,
+             before.as<Event>()->is_meeting() ? Meeting::update : Meeting::request, found.occurrence);
       out.begin("m:Items")
           .begin(element_name(found.item))
           .empty("t:ItemId", {{"Id", item_id(found)}, {"ChangeKey", change_key(stored)}});
@@ -418,19 +426,19 @@ void delete_item(Call& call) {
       if (found.item.as<Task>() && call.request.attribute("AffectedTaskOccurrences").empty())
         throw Refusal{"ErrorAffectedTaskOccurrencesRequired",
                       "AffectedTaskOccurrences is required for tasks."};
-      if (event && cancellations != "SendToNone" && event->response == "Organizer" && event->is_meeting())
-        call.site.invite(found.box, found.item, Meeting::cancellation, found.occurrence);
+      const bool called_off =
+          event && cancellations != "SendToNone" && event->response == "Organizer" && event->is_meeting();
+      const Item before = found.item;
       if (found.occurrence) {
-        Item& series = *found.box.item(found.item.id);
+        Item& series = *found.box.item(before.id);
         series.as<Event>()->deleted.insert(found.occurrence - 1);
         found.box.touched(series);
-        return;
+      } else if (to_trash) {
+        found.box.move(before.id, found.box.folder("deleteditems")->id);
+      } else {
+        found.box.remove(before.id);
       }
-      const Id trash = found.box.folder("deleteditems")->id;
-      if (to_trash)
-        found.box.move(found.item.id, trash);
-      else
-        found.box.remove(found.item.id);
+      if (called_off) tell(call, found.box, before, Meeting::cancellation, found.occurrence);
     });
   }
 }

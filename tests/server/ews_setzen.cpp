@@ -59,8 +59,7 @@ Recurrence read_recurrence(const pugi::xml_node& node) {
 
 std::vector<Address> read_addresses(const pugi::xml_node& node) {
   std::vector<Address> found;
-  for (const pugi::xml_node& element : elements(node)) {
-    const pugi::xml_node box = qualified(element) == "t:Attendee" ? child(element, "t:Mailbox") : element;
+  for (const pugi::xml_node& box : elements(node)) {
     found.push_back({value(box, "t:EmailAddress"), value(box, "t:Name")});
     if (found.back().email.find('@') == std::string::npos)
       throw Refusal{"ErrorInvalidRecipients", "At least one recipient is not valid."};
@@ -135,8 +134,10 @@ void set_property(Mailbox& box, Item& item, const pugi::xml_node& element) {
     } else if (name == "RequiredAttendees" || name == "OptionalAttendees" || name == "Resources") {
       const std::string kind = name[0] == 'O' ? "optional" : name == "Resources" ? "resource" : "required";
       std::erase_if(event->attendees, [&](const Attendee& old) { return old.kind == kind; });
-      for (const Address& address : read_addresses(element))
-        event->attendees.push_back({address, kind, "Unknown"});
+      for (const pugi::xml_node& guest : elements(element)) {
+        const pugi::xml_node who = child(guest, "t:Mailbox");
+        event->attendees.push_back({{value(who, "t:EmailAddress"), value(who, "t:Name")}, kind, "Unknown"});
+      }
     } else {
       throw wrong();
     }

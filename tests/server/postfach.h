@@ -143,7 +143,7 @@ public:
   uint64_t noticed = 0;
   uint64_t clock = 0;  // position of the latest change
   bool quiet = false;  // no notices, while it is filled
-  bool full = false;   // takes no more mail
+  bool full = false;   // takes no more mail, and sends none
 
 private:
   void notice(Notice notice);

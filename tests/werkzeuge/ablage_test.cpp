@@ -208,6 +208,32 @@ TEST_F(Ablage, OfAppointmentsAnswersAndCancels) {
   EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 3u);
 }
 
+// It says so in the window, too, until they know.
+TEST_F(Ablage, OfMeetingsSaysWhatTheServerDoesntTellTheGuests) {
+  const int64_t beginn = (now_ms() / stunde + 48) * stunde;
+  const Json termin = rufen("kalender.anlegen", {{"titel", "Begehung"},
+                                                 {"beginnMs", beginn},
+                                                 {"endeMs", beginn + stunde},
+                                                 {"teilnehmer", "eva@fremd.example"}})["kennung"];
+  const auto verlegen = [&] {
+    return rufen("kalender.speichern", {{"kennung", termin}, {"ort", "Halle 3"}})["hinweis"];
+  };
+  box.full = true;
+  const Json hinweis = verlegen();
+  EXPECT_THAT(hinweis.text_or(), testing::StartsWith("„Begehung“ ist geändert, aber die Teilnehmer wissen "));
+  EXPECT_EQ(state.hinweise->text(), hinweis.text_or());
+  box.full = false;
+  EXPECT_TRUE(verlegen().is_null());
+  EXPECT_EQ(state.hinweise->text(), std::nullopt);
+  EXPECT_EQ(site.sent().size(), 2u);
+
+  box.full = true;
+  const Json weg = rufen("kalender.absagen", {{"kennung", termin}});
+  EXPECT_EQ(weg["abgesagt"], Json(false));
+  EXPECT_EQ(state.hinweise->text(), weg["hinweis"].text_or());
+  EXPECT_THAT(weg["hinweis"].text_or(), testing::HasSubstr("bekommen keine Absage mehr. Dein Postfach"));
+}
+
 template <class Anbieter>
 struct Leute : WerkzeugeBei<Anbieter> {};
 TYPED_TEST_SUITE(Leute, tamrek_app::AlleAnbieter, tamrek_app::Namen);

@@ -6,6 +6,7 @@
 #include "app/postfach/arten.h"
 #include "app/postfach/versuch.h"
 #include "base/bytes.h"
+#include "core/ungesagt.h"
 #include "core/zusammenfuehren.h"
 #include "store/kennungen.h"
 
@@ -42,6 +43,13 @@ auto Postfach::im_anlauf(const std::string& was, const F& tun) -> decltype(tun()
     nur_vermerken(anlauf_beenden(store(), marke));
   anlauf_ = {};
   return ergebnis;
+}
+
+template <class R>
+bool Postfach::nur_ungesagt(const std::string& termin, const R& ergebnis) {
+  const bool ja = !ergebnis && ist_nur_ungesagt(ergebnis.error());
+  if (ergebnis || ja) mitteilung_ = {termin, ja ? std::optional(ergebnis.error().text()) : std::nullopt};
+  return ja;
 }
 
 // Saves an entry as its form has it, with an id or a new one. `eingabe` tells the entry, and `tun` gets the
@@ -201,8 +209,8 @@ Result<Postfach::Entfernt> Postfach::entfernen(std::string_view id) {
     const auto eintrag = TRY(A::eintrag(store(), konto(), heute));
     antwort.weg |= eintrag.has_value();  // a listing may take it out, too
     if (!backend) return {};
-    const auto geloescht =
-        A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()}), anlauf_);
+    auto geloescht = A::loeschen(*backend, eintrag.value_or(T{.id = heute, .account = konto()}), anlauf_);
+    if (nur_ungesagt(heute, geloescht)) geloescht = {};
     antwort.weg |= geloescht.has_value();
     const auto ergebnis = vom_anbieter(geloescht);
     if (!ergebnis && ergebnis.error().grund() == base::Grund::weg && !anlauf_.nochmals())

@@ -162,6 +162,7 @@ Result<void> einzelne_nachtragen(const Store& store, Backend& anbieter, const Se
         if (ergebnis && !eigene.empty())
           ergebnis = mit_geduld([&] { return anbieter.event_einladen(wie, wechsel.marke, eigene); });
       }
+      if (!ergebnis && ist_nur_ungesagt(ergebnis.error())) ergebnis = {};  // the date is as it has to be
       if (!ergebnis && ergebnis.error().unbeantwortet()) return vom_anbieter(ergebnis);
       if (!ergebnis && ergebnis.error().retry()) gestoert = vom_anbieter(ergebnis);
       if (ergebnis) geschriebene.insert_or_assign(einzeln.tag, dann);
@@ -379,14 +380,16 @@ Result<bool> Postfach::serie_klaeren(Backend& anbieter, const Serienwechsel& wec
 
 // What is to be done once the series has changed. It may have been done in part.
 Result<void> Postfach::serie_vollenden(Backend& anbieter, const Serienwechsel& wechsel) {
-  const CalendarEvent& serie = wechsel.teilt ? wechsel.neu : wechsel.bisher;
+  const CalendarEvent& serie = wechsel.neu;
   const bool einladung = wechsel.teilt || (!wechsel.einzelne.empty() && !serie.teilnehmer.empty());
   if (wechsel.teilt) TRY(einzelne_nachtragen(store(), anbieter, wechsel, wechsel.bisher.id));
   TRY(einzelne_nachtragen(store(), anbieter, wechsel, serie.id, einladung));
   if (!einladung) return {};
   // Nobody is invited to what somebody has deleted since.
   if (!TRY(vom_anbieter(mit_geduld([&] { return anbieter.event_by_id(serie.id); })))) return {};
-  TRY(weg_ist_weg(vom_anbieter(mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); }))));
+  auto gesagt = mit_geduld([&] { return anbieter.event_einladen(serie, wechsel.marke); });
+  if (nur_ungesagt(serie.id, gesagt)) gesagt = {};
+  TRY(weg_ist_weg(vom_anbieter(gesagt)));
   // That invites to all dates, also who was left out of some.
   return einzelne_nachtragen(store(), anbieter, wechsel, serie.id);
 }

@@ -199,8 +199,10 @@ Result<CalendarEvent> Postfach::aendern(Backend& anbieter, const CalendarEvent& 
                               "lassen sich danach nicht mehr ändern."));
   }
   // What becomes of a series is noted by itself: see serien.h.
-  auto termin = TRY(vom_anbieter(anbieter.event_save(neu, vorher, neu.extensions.contains(spaeter_sagen),
-                                                     ist_serie(vorher) ? Anlauf() : anlauf)));
+  auto gesichert = anbieter.event_save(neu, vorher, neu.extensions.contains(spaeter_sagen),
+                                       ist_serie(vorher) ? Anlauf() : anlauf);
+  if (nur_ungesagt(neu.id, gesichert)) gesichert = neu;
+  CalendarEvent termin = TRY(vom_anbieter(std::move(gesichert)));
   termin.extensions.insert(vorher.extensions.begin(),
                            vorher.extensions.end());  // the series that it belongs to
   return termin;

@@ -18,8 +18,8 @@
 #include "base/zeit.h"
 #include "shell/abgleich/abgleichstand.h"
 #include "shell/abgleich/postausgang.h"
+#include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
-#include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/sperren.h"
 
 namespace tamrek {
@@ -157,7 +157,9 @@ Result<SyncResultDto> abgleichen(AppState& state) {
 tamrek_app::Result<tamrek_app::ZubehoerDto> zubehoer_abgleichen(AppState& state, const std::string& konto) {
   const int64_t seit = laufzeit_ms();
   auto geholt = [&]() -> tamrek_app::Result<tamrek_app::ZubehoerDto> {
-    return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
+    auto postfach = TRY(state.postfaecher->oeffnen(konto));
+    const base::AtEnd danach([&] { mitteilung_zeigen(state, postfach); });
+    return postfach.sync_zubehoer(now_ms());
   }();
   if (geholt)
     lage_melden(state, konto, Bereich::zubehoer, geholt->klagen, seit);

@@ -8,8 +8,10 @@
 #include "app/leser.h"
 #include "app/leser/mail.h"
 #include "app/postfaecher.h"
+#include "base/at_end.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/rufer.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
@@ -35,11 +37,19 @@ auto konto_zuletzt(R (*lesen)(tamrek_store::Store&, const Kontowahl&, P...)) {
   };
 }
 
+// Says what a server has refused to tell a meeting's guests, until they know.
+inline void mitteilung_zeigen(AppState& state, const tamrek_app::Postfach& postfach) {
+  if (const auto& mitteilung = postfach.mitteilung())
+    state.hinweise->setzen(Hinweisquelle::teilnehmer, mitteilung->klage, mitteilung->termin);
+}
+
 // The body for an operation of Postfach; the account is the last of the command's arguments.
 template <class R, class... P>
 auto am_postfach(R (tamrek_app::Postfach::*operation)(P...)) {
   return [operation](AppState& state, P... argumente, Kontowahl konto) -> R {
-    return (TRY(state.postfaecher->oeffnen(konto)).*operation)(argumente...);
+    auto postfach = TRY(state.postfaecher->oeffnen(konto));
+    const base::AtEnd danach([&] { mitteilung_zeigen(state, postfach); });
+    return (postfach.*operation)(argumente...);
   };
 }
 

@@ -21,6 +21,7 @@ enum class Hinweisquelle {
   waechter,
   postausgang,
   doch_gesendet,  // a letter that was taken back
+  teilnehmer,     // who don't know how their meeting is now
   erinnerungen,
   volltext,
   anhaenge,

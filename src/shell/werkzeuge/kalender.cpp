@@ -378,8 +378,9 @@ Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   TRY(postfach.termin_entfernen(kennung));
   if (!termin || termin->wiederholung) termine_nachholen(postfach);
   // Only the organiser's word reaches the others.
-  const bool fremder = termin && von_anderen(*termin);
-  Json ergebnis = Json::object({{"abgesagt", !fremder}, {"entfernt", true}});
+  const bool fremder = termin && von_anderen(*termin),
+             ungesagt = postfach.mitteilung() && postfach.mitteilung()->klage;
+  Json ergebnis = Json::object({{"abgesagt", !fremder && !ungesagt}, {"entfernt", true}});
   if (fremder) nur_hier(*termin, "Der Termin steht nur in diesem Kalender nicht mehr.", ergebnis);
   return ergebnis;
 }

@@ -7,6 +7,7 @@
 #include "app/konto.h"
 #include "base/unicode.h"
 #include "shell/abgleich/postausgang.h"
+#include "shell/rahmen/hilfen.h"
 #include "shell/werkzeuge/katalog.h"
 #include "shell/werkzeuge/vorbereiten.h"
 #include "store/kennungen.h"
@@ -135,6 +136,9 @@ struct Aufruf {
     auto postfach = TRY(ruf.postfach(argumente.konto()));
     auto ergebnis = rufen(rumpf, postfach);
     if (ergebnis && !werkzeug.liest()) ++*ruf.state.sync_stand;
+    mitteilung_zeigen(ruf.state, postfach);
+    if (const auto& mitteilung = postfach.mitteilung(); ergebnis && mitteilung && mitteilung->klage)
+      ergebnis->set("hinweis", *mitteilung->klage);
     return ergebnis;
   }
   Ausgang operator()(Rumpf<AppState> rumpf) const { return rufen(rumpf, ruf.state); }
