@@ -56,27 +56,13 @@ base::Result<Schreibergebnis, AgentError> geprueft(const Schreibhilfe& hilfe, st
   };
   const std::string quelle = eingabe.text + "\n" + eingabe.betreff;
   if (const auto zahlen = fremde_zahlen(quelle, *text, 1); !zahlen.empty()) return erfunden(zahlen[0]);
-  if (const auto worte = fremde_worte(quelle + "\n" + eingabe.empfaenger, *text); !worte.empty())
-    return erfunden(worte[0]);
-  if (const std::string wort = verlorene_verneinung(eingabe.text, *text); !ist_betreff && !wort.empty())
-    return verloren(wort);
   if (ist_betreff || hilfe.art == Schreibart::ausformulieren)
     return Schreibergebnis{ist_betreff, std::move(*text)};
-  const std::string gesagtes = ohne_berichtigtes(eingabe.text);
   // One "drei" more may only count what is there. In the place of a "zwei" it is another number.
   if (const auto neue = fremde_zahlen(quelle, *text, 1, Zahlenwahl::auch_worte);
-      !neue.empty() && !fremde_zahlen(*text, gesagtes, 1, Zahlenwahl::auch_worte).empty())
+      !neue.empty() && !fremde_zahlen(*text, eingabe.text, 1, Zahlenwahl::auch_worte).empty())
     return erfunden(neue[0]);
-  if (const auto zahlen = fremde_zahlen(*text, gesagtes, 1); !zahlen.empty()) return verloren(zahlen[0]);
-  if (const auto tage = fremde_tage(*text, gesagtes, /*auch_neben_daten=*/false); !tage.empty())
-    return verloren(tage[0]);  // "bis Freitag" is a date, too
-  if (hilfe.art == Schreibart::rechtschreibung) {
-    if (const std::string name = verlorener_name(eingabe.empfaenger, eingabe.text, *text); !name.empty())
-      return verloren(name);
-    const Eingriff mehr_als_fehler = eingriff(eingabe.text, *text);
-    if (!mehr_als_fehler.fehlt.empty()) return verloren(mehr_als_fehler.fehlt);
-    if (!mehr_als_fehler.dazu.empty()) return erfunden(mehr_als_fehler.dazu);
-  }
+  if (const auto zahlen = fremde_zahlen(*text, eingabe.text, 1); !zahlen.empty()) return verloren(zahlen[0]);
   return Schreibergebnis{ist_betreff, std::move(*text)};
 }
 

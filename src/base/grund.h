@@ -53,8 +53,8 @@ enum class Grund : uint8_t {
   modell_gruebelt,  // it thought and said nothing
   modell_halb,      // its answer came only in part
   modell_zu_lang,   // its answer was cut off
-  modell_erfindet,  // a number or a name that the user's text doesn't have
-  modell_vergisst,  // something that the user's text says
+  modell_erfindet,  // a number that the user's text doesn't have
+  modell_vergisst,  // … or one that it has
   modell_unlesbar,
 };
 ENUM_TEXTS(Grund, sonst, aufruf, fehlt, schon_da, geaendert, veraltet, server, unbekannt, unverbunden,

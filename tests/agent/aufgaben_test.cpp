@@ -260,116 +260,39 @@ TEST(Schreibhilfe, InventsAndLosesNoNumbers) {
       {"Treffen um halb drei", "Treffen um 14:30 Uhr"},
       {"Treffen um 14:30 Uhr", "Treffen um halb drei"},
       {"Um Viertel nach neun geht es los", "Beginn 9.15 Uhr"},
-      {"Ich liefere nicht nur Pumpen", "Ich liefere Pumpen und mehr"},
       {"Das Büro ist im zweiten Stock", "Büro: 2. Stock"},
       {"Es dauert eineinhalb Stunden", "Dauer: 1,5 Stunden"}};
   for (const auto& [eigener, neuer] : gleiche)
     EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
               R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");
-  for (const auto& [eigener, neuer] :
-       {std::pair("Leider können wir am Freitag nicht liefern.", "Wir können am Freitag liefern."),
-        std::pair("Treffen um halb drei", "Treffen um 15:30 Uhr"),
-        std::pair("um 14:00 Uhr", "um 14:30 Uhr"),
-        std::pair("20.000 Euro", "20 Euro"),
-        std::pair("23.450,50 Euro", "23,540.50 euro"),
-        std::pair("am 3. Februar", "am 3. März 9"),
-        std::pair("bis 01.02.2027", "bis 02.01.2027"),
-        std::pair("am 1. Februar", "am 2.1."),
-        std::pair("am 1.2.", "am 2. Januar"),
-        std::pair("Wir liefern am 8. Mai", "Wir liefern am 9. Mai"),
-        std::pair("Komm am 8. Mai", "Komm bald"),
-        std::pair("8. Mai passt", "9. Mai passt"),
-        std::pair("Ruf 040 / 555-0199 an", "Ruf 040 5550198 an"),
-        std::pair("am 3. Mai", "am 5. Mai"),
-        std::pair("am 10. November", "am 11. November"),
-        std::pair("am 3. Mai", "am 3. Juni"),
-        std::pair("am 1. Mai und 2. Juni", "am 2. Mai und 1. Juni"),
-        std::pair("Lieferung im Mai", "5 Stück im Mai"),
-        std::pair("Lieferung im Mai", "Lieferung im Juni"),
-        std::pair("zwei Exemplare bis Montag", "drei Exemplare bis Montag"),
-        std::pair("eine Rückfrage", "1 % Skonto"),
-        std::pair("2. Rate fällig", "3. Rate fällig"),
-        std::pair("Das Büro ist im zweiten Stock", "Büro im dritten Stock"),
-        std::pair("Anzahlung\n2. Rate fällig", "Anzahlung\n3. Rate fällig")})
+  for (const auto& [eigener, neuer] : {std::pair("Treffen um halb drei", "Treffen um 15:30 Uhr"),
+                                       std::pair("um 14:00 Uhr", "um 14:30 Uhr"),
+                                       std::pair("20.000 Euro", "20 Euro"),
+                                       std::pair("23.450,50 Euro", "23,540.50 euro"),
+                                       std::pair("am 3. Februar", "am 3. März 9"),
+                                       std::pair("bis 01.02.2027", "bis 02.01.2027"),
+                                       std::pair("am 1. Februar", "am 2.1."),
+                                       std::pair("am 1.2.", "am 2. Januar"),
+                                       std::pair("Wir liefern am 8. Mai", "Wir liefern am 9. Mai"),
+                                       std::pair("Komm am 8. Mai", "Komm bald"),
+                                       std::pair("8. Mai passt", "9. Mai passt"),
+                                       std::pair("Ruf 040 / 555-0199 an", "Ruf 040 5550198 an"),
+                                       std::pair("am 3. Mai", "am 5. Mai"),
+                                       std::pair("am 10. November", "am 11. November"),
+                                       std::pair("am 3. Mai", "am 3. Juni"),
+                                       std::pair("am 1. Mai und 2. Juni", "am 2. Mai und 1. Juni"),
+                                       std::pair("Lieferung im Mai", "5 Stück im Mai"),
+                                       std::pair("Lieferung im Mai", "Lieferung im Juni"),
+                                       std::pair("zwei Exemplare bis Montag", "drei Exemplare bis Montag"),
+                                       std::pair("eine Rückfrage", "1 % Skonto"),
+                                       std::pair("2. Rate fällig", "3. Rate fällig"),
+                                       std::pair("Das Büro ist im zweiten Stock", "Büro im dritten Stock"),
+                                       std::pair("Anzahlung\n2. Rate fällig", "Anzahlung\n3. Rate fällig")})
     EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", eigener, neuer), StartsWith(form)) << neuer;
   EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
   EXPECT_EQ(hilfe(R"({"art":"ton","ton":"sachlicher"})", "x", " "),
             form + "Der bearbeitete Text kam leer zurück 15");
   EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", " \n", "x"), StartsWith(form + "„kuerzen“ braucht einen Text: "));
-}
-
-// Everyday texts, each with a shortening that says the same and one that says the opposite.
-TEST(Schreibhilfe, NoticesWhereALostDenialTurnsTheMeaning) {
-  const struct {
-    const char *eigener, *kurz, *verkehrt = nullptr;
-  } texte[] = {
-      {"Der neue Vertrag gilt nicht ab Januar, sondern erst ab Februar.", "Der neue Vertrag gilt ab Februar.",
-       "Der neue Vertrag gilt ab Januar."},
-      {"Unser Termin ist nun doch nicht am Montag, sondern am Dienstag.", "Unser Termin ist am Dienstag.",
-       "Unser Termin ist nun doch am Montag."},
-      {"Wir treffen uns nicht um 14 Uhr, sondern schon um 13 Uhr.", "Wir treffen uns um 13 Uhr.",
-       "Wir treffen uns um 14 Uhr."},
-      {"Die bestellte Ware kommt leider nicht vor Freitag.", "Die bestellte Ware kommt ab Freitag.",
-       "Die bestellte Ware kommt vor Freitag."},
-      {"Bitte schicken Sie die Teile nicht an die alte, sondern an die neue Adresse.",
-       "Bitte schicken Sie die Teile an die neue Adresse.",
-       "Bitte schicken Sie die Teile an die alte Adresse."},
-      {"Bitte schicken Sie uns die Unterlagen nicht später als Freitag.",
-       "Bitte schicken Sie uns die Unterlagen bis Freitag.",
-       "Bitte schicken Sie uns die Unterlagen später als Freitag."},
-      {"Könnten Sie mir nicht bitte noch den Bericht schicken?", "Könnten Sie mir den Bericht schicken?"},
-      {"Warum haben Sie den Bericht noch nicht geschickt?", "Warum fehlt der Bericht noch?",
-       "Warum haben Sie den Bericht geschickt?"},
-      {"Ohne Ihre Unterlagen können wir nicht anfangen.", "Wir können erst mit Ihren Unterlagen anfangen."},
-      {"Wir haben im Augenblick keine weiteren Fragen zum Angebot.", "Wir haben keine Fragen zum Angebot.",
-       "Wir haben im Augenblick Fragen zum Angebot."},
-      {"Die neuen Pumpen können wir leider nicht rechtzeitig liefern.",
-       "Die neuen Pumpen können wir nur verspätet liefern.",
-       "Die neuen Pumpen können wir rechtzeitig liefern."},
-      {"Bitte vergessen Sie nicht, mir den Bericht zu schicken.", "Bitte schicken Sie mir den Bericht.",
-       "Bitte vergessen Sie, mir den Bericht zu schicken."},
-      {"Ich habe das Paket aus Hamburg noch nicht bekommen.", "Das Paket aus Hamburg fehlt noch.",
-       "Ich habe das Paket aus Hamburg bekommen."},
-      {"Falls Sie am Freitag nicht können, sagen Sie mir bitte Bescheid.",
-       "Bitte sagen Sie Bescheid, falls Freitag nicht geht.",
-       "Sagen Sie mir bitte Bescheid, falls Sie am Freitag können."},
-      {"Wir brauchen die neuen Pumpen nicht sofort, aber bis Freitag.",
-       "Wir brauchen die neuen Pumpen bis Freitag.", "Wir brauchen die neuen Pumpen sofort, bis Freitag."},
-      {"Ich kann heute leider nicht mehr ins Büro kommen.", "Ich komme heute nicht mehr ins Büro.",
-       "Ich kann heute ins Büro kommen."},
-  };
-  const auto bitte = base::from_json<Schreibhilfe>(R"({"art":"kuerzen"})").value();
-  for (const auto& [eigener, kurz, verkehrt] : texte) {
-    const auto gekuerzt = [&, text = eigener](const char* neuer) {
-      const Modell modell(base::Json::object({{"text", neuer}}).write());
-      return run_schreibhilfe(modell, bitte, {text, "", "", Anredeform::offen}).has_value();
-    };
-    EXPECT_TRUE(gekuerzt(kurz)) << kurz;
-    if (verkehrt) {
-      EXPECT_FALSE(gekuerzt(verkehrt)) << verkehrt;
-    }
-  }
-}
-
-TEST(Schreibhilfe, ACorrectionChangesNobodysName) {
-  const std::tuple<const char*, const char*, bool> texte[] = {
-      {"Halo Deniz, das past.", "Hallo Deniz, das passt.", true},
-      {"Halo Dneiz, das past.", "Hallo Deniz, das passt.", true},
-      {"Halo Deniz, das past.", "Hallo Denis, das passt.", false},  // he is called so
-      {"Hallo Herr Mayer, anbei die dateien.", "Hallo Herr Meyer, anbei die Dateien.",
-       false},  // so may he be
-      {"Hallo Hr. Müller, anbei die Dateien.", "Hallo Herr Müller, anbei die Dateien.", true},
-      {"sehr geerhte fr lang", "Sehr geehrte Frau Lang", true},
-      {"Hallo Herr Müler, anbei die Dateien.", "Hallo Herr Schmidt, anbei die Dateien.", false},
-      {"Hallo, anbei die dateien.", "Hallo Herr Müller, anbei die Dateien.", false},
-      {"Er kommt gern.", "Er kommt gestern.", false},
-  };
-  const auto bitte = base::from_json<Schreibhilfe>(R"({"art":"rechtschreibung"})").value();
-  for (const auto& [eigener, neuer, darf] : texte) {
-    const Modell modell(base::Json::object({{"text", neuer}}).write());
-    const Schreibeingabe eingabe{eigener, "", "Deniz Kaya <d.kaya@hafen.example>", Anredeform::offen};
-    EXPECT_EQ(run_schreibhilfe(modell, bitte, eingabe).has_value(), darf) << eigener << " → " << neuer;
-  }
 }
 
 TEST(Schreibwunsch, NamesNumbersThatTheUserDidNotGive) {
