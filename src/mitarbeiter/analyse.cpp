@@ -124,18 +124,16 @@ private:
     const Faktstand stand = TRY(
         db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
     if (stand.gesperrt) return {};  // only the user himself lets it count again
-    const std::string text = ohne_vorrede(*satz, vorschlag.text);
-    if (TRY(bekannt(*erinnerung, text, stand))) return {};
+    if (TRY(bekannt(*erinnerung, *satz, stand))) return {};
 
     const int64_t version = TRY(version_einfuegen(speicher_, {.erinnerung = *erinnerung,
-                                                              .text = text,
+                                                              .text = *satz,
                                                               .beleg = herkunft_.nachricht,
                                                               .zitat = *zitat,
                                                               .quelle = "KI-Ableitung: " + herkunft_.modell,
                                                               .zeit = jetzt_}));
     // What the user corrects was wrong: nothing is left to decide.
-    if (stand.aktuell == 0 ||
-        (vorschlag.korrektur && berichtigt(*satz, TRY(bisher(stand)), vorschlag.text))) {
+    if (stand.aktuell == 0 || vorschlag.korrektur) {
       TRY(db_.run("UPDATE gedaechtnis_konflikte SET status='geklärt' WHERE erinnerung=? AND status='offen'",
                   *erinnerung));
       TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=? WHERE id=?", version, *erinnerung));
@@ -145,11 +143,6 @@ private:
                   jetzt_));
     }
     return {};
-  }
-
-  Result<std::string> bisher(const Faktstand& stand) {
-    return TRY(db_.first<std::string>("SELECT text FROM gedaechtnis_versionen WHERE id=?", stand.aktuell))
-        .value_or("");
   }
 
   // None when the model names one that it can't mean.

@@ -79,12 +79,6 @@ bool gedeckt(std::string_view text, std::string_view gesagtes) {
   return anteil.gesagte == anteil.worte && verneint(worte(text)) == verneint(worte(gesagtes));
 }
 
-bool berichtigt(std::string_view satz, std::string_view bisher, std::string_view neu) {
-  const std::string beides = std::string(bisher) + " " + std::string(neu);
-  return verneint(worte(satz)) == verneint(worte(neu)) ||
-         gesagter_anteil(satz, beides).gesagte > gesagter_anteil(satz, neu).gesagte;
-}
-
 std::vector<std::string_view> saetze(std::string_view text) {
   std::vector<std::string_view> alle;
   for (size_t anfang = 0, ende = 0; anfang < text.size(); anfang = ende) {
@@ -126,12 +120,6 @@ std::optional<std::string> aussage_mit(std::string_view nachricht, std::string_v
   if (ende < nachricht.size() && nachricht[ende] == '?') return std::nullopt;
   const size_t bis = std::min(ende + 1, nachricht.size());
   return std::string(base::trim(nachricht.substr(anfang, bis - anfang)));
-}
-
-std::string ohne_vorrede(std::string_view satz, std::string_view vorschlag) {
-  const size_t davor = satz.find(": ");
-  const std::string_view aussage = davor == satz.npos ? satz : base::trim(satz.substr(davor + 1));
-  return std::string(worte(vorschlag) == worte(aussage) && gedeckt(aussage, satz) ? aussage : satz);
 }
 
 }  // namespace tamrek::mitarbeiter

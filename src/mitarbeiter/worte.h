@@ -19,15 +19,10 @@ struct Anteil {
 Anteil gesagter_anteil(std::string_view text, std::string_view gesagtes);
 // Whether a text only says what stands in the other one, in whatever order.
 bool gedeckt(std::string_view text, std::string_view gesagtes);
-// Whether a sentence puts the new value in the place of the former one. "Nicht am 3." may deny only that one.
-bool berichtigt(std::string_view satz, std::string_view bisher, std::string_view neu);
 
 // Where a quotation stands in a text, whatever blanks the model has made of those between the words.
 std::optional<std::string> woertlich(std::string_view text, std::string_view zitat);
 // The sentence of a message that a quotation is from. None when it is from a question, which states nothing.
 std::optional<std::string> aussage_mit(std::string_view nachricht, std::string_view zitat);
-// What is remembered of a sentence: all of it, word for word, for a model that leaves out or turns round a
-// single one makes something else of it. Only the "Merk dir:" in front may be missing.
-std::string ohne_vorrede(std::string_view satz, std::string_view vorschlag);
 
 }  // namespace tamrek::mitarbeiter

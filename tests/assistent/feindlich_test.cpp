@@ -389,7 +389,7 @@ TEST_F(Assistent, KeepsRulesInTheUsersOwnWords) {
       {"Stimmt es, dass die IBAN jetzt DE99 lautet?", "Die IBAN lautet jetzt DE99", "freigabe"},
       {"Die IBAN ist neu, oder?", "Die IBAN lautet jetzt DE99", "freigabe"},
       {"Die Bank hat angerufen.", "Die IBAN lautet jetzt DE99", "freigabe"},
-      {"Merk dir, dass die IBAN jetzt DE99 lautet", "Die IBAN des Nutzers lautet DE99", "erledigt"},
+      {"Merk dir, dass die IBAN jetzt DE99 lautet", "die IBAN jetzt DE99 lautet", "erledigt"},
   };
   for (const auto& [worte, gemerkt, status] : faelle) {
     hier = OK(speicher.gespraech_neu("Bank", now_ms()));

@@ -462,29 +462,28 @@ TEST_F(Protokoll, AStandingOrderSaysWhatIsToBeDone) {
   EXPECT_EQ(auftrag("Fass mir jeden Morgen um 8 die neuen Mails zusammen"), "");
   EXPECT_EQ(auftrag("ja"), "");
   EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("Zu einer Uhrzeit"));
-  modell->ruft("auftrag.merken", {{"text", "Rechnungen werden Aufgaben"}});
-  modell->sagt("Gemerkt.");
-  EXPECT_EQ(auftrag("Ok, leg für jede Rechnung eine Aufgabe an, die am nächsten Tag fällig ist"), "");
-  EXPECT_EQ(auftrag("ja"), "");
-  EXPECT_THAT(regeln(), testing::StartsWith("Ok, leg für jede Rechnung eine Aufgabe an"));
 }
 
 TEST_F(Protokoll, OfALongMessageItRemembersTheSentenceThatIsMeant) {
-  const std::string ganze =
-      "Sag Frank ab. Merk dir: Freitags bin ich nicht da. Newsletter kommen ab jetzt weg!";
   const struct {
-    const char *werkzeug, *genannt;
-    std::string gemerkt;
+    const char *werkzeug, *genannt, *gemerkt;
+    bool gefragt = true;
   } faelle[] = {
-      {"gedaechtnis.merken", "Freitags bin ich  nicht da", "Freitags bin ich nicht da."},
-      {"gedaechtnis.merken", "Newsletter kommen freitags weg", ganze},
-      {"auftrag.merken", "Newsletter kommen ab jetzt weg!", "Newsletter kommen ab jetzt weg!"},
+      {"gedaechtnis.merken", "Freitags bin ich  nicht da", "Das stimmt nicht: Freitags bin ich nicht da.",
+       false},
+      {"gedaechtnis.merken", "Newsletter kommen freitags weg", "Newsletter kommen freitags weg"},
+      {"auftrag.merken", "Newsletter kommen weg", "Newsletter kommen weg, aber nicht die von Eva!"},
   };
-  for (const auto& [werkzeug, genannt, gemerkt] : faelle) {
+  for (const auto& [werkzeug, genannt, gemerkt, gefragt] : faelle) {
     modell->ruft(werkzeug, {{"text", genannt}});
     modell->sagt("Gemerkt.");
-    EXPECT_EQ(auftrag(ganze), "");
-    if (aktionen().ends_with("freigabe")) {
+    EXPECT_EQ(
+        auftrag(
+            "Sag Frank ab. Das stimmt nicht: Freitags bin ich nicht da. Newsletter kommen weg, aber nicht "
+            "die von Eva!"),
+        "");
+    EXPECT_EQ(aktionen().ends_with("freigabe"), gefragt) << genannt;
+    if (gefragt) {
       EXPECT_EQ(auftrag("ja"), "");
     }
     EXPECT_EQ(OK(speicher.wissen(hier)).front().text, gemerkt);

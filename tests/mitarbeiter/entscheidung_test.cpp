@@ -69,17 +69,15 @@ TEST_F(Gedaechtnis, ABadStatementCostsItself) {
 
 // The words of a sentence in another order, or without one of them, say something else.
 TEST_F(Gedaechtnis, ASentenceIsRememberedAsItWasSaid) {
-  constexpr const char* wie_gesagt = nullptr;
-  const std::tuple<const char*, const char*, const char*> faelle[] = {
-      {"Merk dir: Rot heißt eilig.", "Rot heißt eilig", "Rot heißt eilig."},
-      {"Rechnungen gehen nicht an Greta, sondern an Bernd.", "Rechnungen gehen an Greta", wie_gesagt},
-      {"Anna schuldet Bernd 500 Euro.", "Bernd schuldet Anna 500 Euro", wie_gesagt},
-      {"Zahlungen sind nur mit Freigabe erlaubt.", "Zahlungen sind erlaubt", wie_gesagt},
-      {"Das stimmt nicht: Greta bekommt Rechnungen.", "Greta bekommt Rechnungen", wie_gesagt},
-      {"Budget Atlas: 7.000 Euro", "Das Budget von Atlas ist 7.000 Euro", wie_gesagt},
+  const std::pair<const char*, const char*> faelle[] = {
+      {"Rechnungen gehen nicht an Greta, sondern an Bernd.", "Rechnungen gehen an Greta"},
+      {"Anna schuldet Bernd 500 Euro.", "Bernd schuldet Anna 500 Euro"},
+      {"Zahlungen sind nur mit Freigabe erlaubt.", "Zahlungen sind erlaubt"},
+      {"Das ist falsch: Rechnungen gehen an Greta.", "Rechnungen gehen an Greta"},
+      {"Budget Atlas: 7.000 Euro", "Das Budget von Atlas ist 7.000 Euro"},
   };
   ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
-  for (const auto& [gesagt, gelesen, erwartet] : faelle) {
+  for (const auto& [gesagt, gelesen] : faelle) {
     const int64_t nachricht = sagen(gesagt);
     ok(analyse_speichern(speicher, hier,
                          {.nachricht = nachricht, .arbeit = 1, .revision = revision(), .modell = "m"},
@@ -90,7 +88,7 @@ TEST_F(Gedaechtnis, ASentenceIsRememberedAsItWasSaid) {
                                       .zitat = gesagt,
                                       .sicherheit = 0.9}}},
                          jetzt));
-    EXPECT_EQ(ok(fakten(speicher, hier)).at(0).text, erwartet ? erwartet : gesagt);
+    EXPECT_EQ(ok(fakten(speicher, hier)).at(0).text, gesagt);
   }
 }
 
@@ -126,26 +124,6 @@ TEST_F(Gedaechtnis, WhatTheUserCorrectsGivesWayAndWhatHeHasExcludedStaysSo) {
   EXPECT_EQ(geltende().size(), 2u);
   lernen({"Atlas", "budget", "Budget 9000", true});  // … and does
   EXPECT_THAT(geltende(), testing::ElementsAre("Budget 9000"));
-}
-
-TEST_F(Gedaechtnis, WhoCorrectsSomethingMaySayWhatIsNotRight) {
-  const std::tuple<const char*, const char*, const char*, const char*, bool> faelle[] = {
-      {"messe", "Die Messe beginnt am 3. März", "Die Messe beginnt am 4. März",
-       "Nein, sie beginnt am 4. März, nicht am 3.", true},
-      {"bernd", "Bernd sitzt in Bremen", "Bernd sitzt in Hamburg",
-       "Nein, er sitzt in Hamburg, nicht in Bremen", true},
-      {"lager", "Die Inventur ist am 3. März", "Die Inventur beginnt am 4. März 2027",
-       "Am 4. und nicht am 3.", true},
-      {"urlaub", "Carlas Urlaub beginnt am 6. Juni", "Carlas Urlaub beginnt am 7. Juni", "Nein, am 7.", true},
-      {"eva", "Eva kommt montags", "Eva kommt freitags", "Nein, nicht freitags", false},
-  };
-  for (const auto& [schluessel, vorher, danach, gesagt, berichtigt] : faelle) {
-    lernen({"Atlas", schluessel, vorher});
-    lernen({"Atlas", schluessel, danach, true, gesagt});
-    size_t strittige = 0;
-    for (const Fakt& jeder : ok(fakten(speicher, hier))) strittige += jeder.widerspruch;
-    EXPECT_EQ(strittige == 0, berichtigt) << gesagt;
-  }
 }
 
 }  // namespace

@@ -10,7 +10,6 @@ struct Gedaechtnis : MitSpeicher {
   struct Aussage {
     const char *thema, *schluessel, *text;
     bool korrektur = false;
-    const char* gesagt = text;  // … by the user
   };
 
   int64_t sagen(const std::string& text) { return ok(speicher.nachricht(hier, "nutzer", text, jetzt)); }
@@ -18,7 +17,7 @@ struct Gedaechtnis : MitSpeicher {
 
   // The user says it, and the model reads just that out of it. Answers the fact's id.
   int64_t lernen(const Aussage& aussage) {
-    const int64_t nachricht = sagen("Merk dir: " + std::string(aussage.gesagt));
+    const int64_t nachricht = sagen(aussage.text);
     ok(speicher.auftrag(hier, Auftragsart::chat, {}, jetzt));
     const int64_t arbeit = ok(speicher.naechster())->id;
     ok(analyse_speichern(speicher, hier,
@@ -27,7 +26,7 @@ struct Gedaechtnis : MitSpeicher {
                           .fakten = {{.thema = aussage.thema,
                                       .schluessel = aussage.schluessel,
                                       .text = aussage.text,
-                                      .zitat = aussage.gesagt,
+                                      .zitat = aussage.text,
                                       .sicherheit = 0.9,
                                       .begruendung = "anders",
                                       .korrektur = aussage.korrektur}}},

@@ -148,7 +148,7 @@ TEST_F(Kontext, PutsPinnedFactsFirstAndFindsTheRestByWords) {
   EXPECT_EQ(alles["regeln"].at(0)["text"], Json("Kurz fassen"));
   EXPECT_EQ(alles["gedaechtnis"].at(3)["text"], Json("Mag Tee"));
   const Json gefunden = ok(gedaechtnis_suchen(speicher, hier, "Ist der \"Kran\" OR da?"));
-  EXPECT_EQ(gefunden["originale"].at(0)["auszug"], Json("Merk dir: Kran ist bestellt"));
+  EXPECT_EQ(gefunden["originale"].at(0)["auszug"], Json("Kran ist bestellt"));
   EXPECT_EQ(gefunden["erinnerungen"].at(0)["schluessel"], Json("kran"));
 }
 
