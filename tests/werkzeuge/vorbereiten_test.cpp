@@ -566,10 +566,7 @@ TEST_F(Werkzeuge, TellWhatMayHaveHappened) {
     return ausgang ? Fehlschlag("") : ausgang.error();
   };
   anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
-  EXPECT_EQ(speichern().text, "") << "asked again, the server tells";
-  anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
   EXPECT_TRUE(speichern().unklar);
-  anbieter.http.clear_faults();
   EXPECT_FALSE(versuchen("kalender.absagen", Json::object({{"kennung", "fehlt"}})).error().unklar);
 }
 

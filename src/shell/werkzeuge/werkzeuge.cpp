@@ -175,13 +175,8 @@ Ausgang mit_heutiger_kennung(const Ruf& ruf, const Werkzeug& werkzeug, Json argu
 Ausgang ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   try {
     const Json heutige = TRY(mit_heutiger_kennung(ruf, werkzeug, argumente));
-    const auto rufen = [&] { return std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf); };
-    auto ergebnis = rufen();
-    // It may be there, and only the answer got lost: asked again, the provider tells.
-    if (!ergebnis && ergebnis.error().unklar && werkzeug.macht_markiertes(argumente))
-      if (auto zweites = rufen(); zweites || !(zweites.error().unklar || zweites.error().spaeter))
-        ergebnis = std::move(zweites);
-    return mit_uebergangenem(TRY(std::move(ergebnis)), argumente);
+    return mit_uebergangenem(TRY(std::visit(Aufruf{ruf, werkzeug, Argumente(heutige)}, werkzeug.rumpf)),
+                             argumente);
   } catch (const std::exception& ausnahme) {
     return std::unexpected(std::string(werkzeug.abriss) +
                            (werkzeug.abriss.ends_with(' ') ? ausnahme.what() : ""));
