@@ -7,7 +7,6 @@
 
 #include "base/unicode.h"
 #include "core/html_stuecke.h"
-#include "core/html_zeichen.h"
 #include "core/texte.h"
 #include "core/textform.h"
 #include "core/unterschied.h"
@@ -196,47 +195,6 @@ private:
   std::vector<Marke> alle_;
 };
 
-struct Verweis {
-  size_t von, innen, ende, bis;  // its tags, and what stands between them
-  std::string ziel;
-};
-
-std::vector<Verweis> verweise(std::string_view html) {
-  std::vector<Verweis> alle;
-  bool offen = false;
-  for (HtmlStuecke stuecke(html); stuecke.weiter();) {
-    const bool anfang = stuecke.art() == HtmlStuecke::Art::anfang;
-    if ((!anfang && stuecke.art() != HtmlStuecke::Art::ende) || stuecke.name() != "a") continue;
-    const size_t von = static_cast<size_t>(stuecke.quelle().data() - html.data()),
-                 bis = von + stuecke.quelle().size();
-    if (!anfang && std::exchange(offen, false)) {
-      alle.back().ende = von;
-      alle.back().bis = bis;
-    } else if (anfang) {
-      offen = true;
-      alle.push_back({von, bis, bis, bis, ""});
-      for (const auto& [name, wert] : stuecke.attribute())
-        if (base::equal_ignoring_ascii_case(name, "href")) alle.back().ziel = base::trim(html_attribut(wert));
-    }
-  }
-  return alle;
-}
-
-// Whoever has replaced the words of a link, or typed another address behind them, doesn't want it any more.
-std::string ohne_ersetzte_verweise(std::string_view vorher, std::string html, std::string_view text) {
-  const auto davor = verweise(vorher), danach = verweise(html);
-  for (size_t i = std::min(davor.size(), danach.size()); i-- > 0;) {
-    const auto& [von, innen, ende, bis, ziel] = danach[i];
-    const std::string_view alles = html, worte = alles.substr(innen, ende - innen);
-    const bool steht = vorher.substr(davor[i].innen, davor[i].ende - davor[i].innen) == worte &&
-                       !base::trim_start(alles.substr(bis)).starts_with("&lt;http");
-    if (steht || !ziel.starts_with("http") || text.contains("<" + ziel + ">")) continue;
-    html.erase(ende, bis - ende);
-    html.erase(von, innen - von);
-  }
-  return html;
-}
-
 }  // namespace
 
 std::string nachgetragen(std::string_view vorher, std::string_view neu, std::string_view dort) {
@@ -378,7 +336,7 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
     bis_hier += quelle.size();
   }
   bis(html.size());
-  return ohne_ersetzte_verweise(html, std::move(ergebnis), neu);
+  return ergebnis;
 }
 
 }  // namespace tamrek_core

@@ -62,18 +62,6 @@ TEST(HtmlMitText, ChangesTheWordsAndNothingElse) {
        "<p></p><p><a "
        "href=\"https://b.example/join/4711\"><b>Jetzt teilnehmen</b></a></p><img src=\"cid:logo\">"},
   };
-  // A link that was replaced, by words or by another one, doesn't come back behind them.
-  const std::pair<const char*, const char*> ersetzt[] = {
-      {"Raum 5", "Raum 5"},
-      {"Jetzt teilnehmen <https://b.example/join/47112>", "Jetzt teilnehmen <https://b.example/join/47112>"},
-      {"Hier <https://neu.example>", "Hier <https://neu.example>"},
-      {"Hier <https://b.example/join/4711>", "Hier <https://b.example/join/4711>"},
-      {"Jetzt teilnehmen",
-       "Jetzt teilnehmen <https://b.example/join/4711>"},  // from a text without addresses
-  };
-  for (const auto& [text, danach] : ersetzt)
-    EXPECT_EQ(text_mit_verweisen(html_mit_text(einladung, "Agenda & Ziele\n" + std::string(text))),
-              "Agenda & Ziele\n" + std::string(danach));
   const std::string_view ganz = einladung;
   const size_t von = ganz.find("<p>"), bis = ganz.find("</body>");
   for (const auto& [text, danach] : in_der_einladung)
