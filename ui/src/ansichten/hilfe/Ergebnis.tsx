@@ -68,17 +68,8 @@ export function Ergebnis({
 function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kind: "tasks" }>>) {
   const { wert: da, neu } = useLaden(n.id, () => befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto }));
   if (!ergebnis.tasks.length) return <p>Aus dieser Nachricht folgt für dich keine Aufgabe.</p>;
-  const uebernimm = async ({ title, due }: { title: string; due: string }) => {
-    const tag = fristtag(due, n.receivedAt);
-    try {
-      await merkeDazu(title, { id: n.id, konto }, tag);
-      if (tag === null && due.trim() && !/^(ohne|keine) /i.test(due))
-        melde(`„${due}“ steht noch nicht in der Aufgabe: Bitte trag die Frist selbst ein.`, "fehler");
-      neu();
-    } catch (e) {
-      meldeFehler(e);
-    }
-  };
+  const uebernimm = ({ title, due }: { title: string; due: string }) =>
+    merkeDazu(title, { id: n.id, konto }, fristtag(due, n.receivedAt)).then(neu, meldeFehler);
   return (
     <ul className="qd-hilfe-liste">
       {ergebnis.tasks.map((a, i) => (
