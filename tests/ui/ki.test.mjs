@@ -142,15 +142,9 @@ test("from a decision to an answer in the compose window", async () => {
   const brief = await p.neuesFenster(() => uebernehmen.click());
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
   await text.getByText("Der Termin ist am Donnerstag.").waitFor();
-  // The closing stands once, and goes with no signature.
-  const eigenes = async () => (await text.innerText()).split(/Am .* schrieb/)[0].replace(/\s+/g, " ");
-  const waehle = async (name) => {
-    await brief.getByRole("button", { name: "Signatur" }).click();
-    await brief.getByRole("menuitem", { name }).click();
-  };
-  await bis(async () => /\. Mit freundlichen Grüßen Anna Berg $/.test(await eigenes()));
-  await waehle("Ohne Signatur");
-  await bis(async () => /\. Mit freundlichen Grüßen $/.test(await eigenes()));
+  // The closing stands once.
+  const eigenes = (await text.innerText()).split(/Am .* schrieb/)[0].replace(/\s+/g, " ");
+  assert.match(eigenes, /\. Mit freundlichen Grüßen Anna Berg $/);
   await p.rufe("signaturen_setzen", { liste: [] });
 
   // What was marked is corrected, wherever the cursor is by then. The rest stays.

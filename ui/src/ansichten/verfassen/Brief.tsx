@@ -21,7 +21,6 @@ import { Briefkopf } from "./Briefkopf";
 import { gibFrei, useAnnahme } from "./dateien";
 import { eigenesEnde } from "./eigentext";
 import { Schreibhilfe, Schreibvorschlag, useSchreibfrage } from "./Schreibhilfe";
-import { beginneMitSignatur } from "./signatur";
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
 import { useBriefstand } from "./useBriefstand";
@@ -233,7 +232,6 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
           onAenderung={brief.merkeBald}
           onDateien={annahme.haenge}
           onEditor={(e) => {
-            if (e && !entwurf.beruehrt && entwurf.modus !== "entwurf") beginneMitSignatur(e);
             brief.nimmEditor(e);
             e?.commands.setTextSelection(eigenesEnde(e));
             if (e && entwurf.an) schreibeAb(e);

@@ -1,5 +1,6 @@
+// @vitest-environment jsdom
 import { expect, test } from "vitest";
-import { endetMitGruss } from "./anfang";
+import { endetMitGruss, ohneSchluss } from "./anfang";
 
 test.each([
   ["<p>Ja, gern.</p><p>Mit freundlichen Grüßen</p>", true],
@@ -11,3 +12,16 @@ test.each([
   ["<p>Ja, gern.</p><p>Sag ihm viele Grüße.</p>", false],
   ["<p>Viele Grüße an dein Team!</p><p>a</p><p>b</p><p>c</p><p>d</p>", false],
 ])("%s", (html, da) => expect(endetMitGruss(html)).toBe(da));
+
+test.each([
+  ["Mit freundlichen Grüßen<br>Anna Berg", ""],
+  ["Mit freundlichen Grüßen,</p><p></p><p>Anna", ""],
+  ["Viele Grüße<br>Anna Berg"],
+  ["Kind regards<br>Anna Berg"],
+  ["Mit freundlichen Grüßen<br>Anna Berg<br>PS: Der Plan folgt."],
+  ["Am Kran steht<br>Anna Berg"],
+])("a closing goes only when the signature begins with it: %s", (schluss, rest = `<p>${schluss}</p>`) => {
+  const signatur = "Mit freundlichen Grüßen\nAnna Berg\nNordlicht GmbH";
+  expect(ohneSchluss(`<p>Gern.</p><p>${schluss}</p>`, signatur)).toBe(`<p>Gern.</p>${rest}`);
+  expect(ohneSchluss(`<p>${schluss}</p>`, signatur)).toBe(`<p>${schluss}</p>`);
+});

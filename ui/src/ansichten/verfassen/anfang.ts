@@ -11,7 +11,7 @@ import { fortzusetzen } from "../../teile/schreiben/fortsetzen";
 import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur, Zitat } from "../../typen";
 import { alsEintrag } from "../../grund/namen";
 import { adresseVon, zerlege } from "./empfaenger";
-import { alsInsel, istGruss, vorgabe } from "./signatur";
+import { alsInsel, vorgabe } from "./signatur";
 
 export function mitKuerzel(kuerzel: "AW" | "WG", betreff: string): string {
   return betreff.toUpperCase().startsWith(`${kuerzel}:`) ? betreff : `${kuerzel}: ${betreff}`.trim();
@@ -77,6 +77,10 @@ function zitat(n: Zitat, modus: Entwurf["modus"]): string {
   return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n, n.spalten)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
+const GRUSS =
+  /^(?:(?:mit )?(?:\p{L}+en? ){0,3}gr[uü](?:ß|ss)e?n?(?!\p{L})|(?:\p{L}+ ){0,2}(?:regards|wishes)(?!\p{L})|(?:mfg|lg|vg|hochachtungsvoll|herzlichst)(?!\p{L}))/iu;
+const istGruss = (zeile: string): boolean => zeile.length < 60 && GRUSS.test(zeile);
+
 /** A prepared text may end with a greeting of its own, and with the name below it. */
 export function endetMitGruss(html: string): boolean {
   const zeilen = html
@@ -86,6 +90,16 @@ export function endetMitGruss(html: string): boolean {
     .map((zeile) => zeile.trim())
     .filter(Boolean);
   return zeilen.slice(-4).some(istGruss);
+}
+
+const worte = (text: string): string => ` ${(text.match(/[\p{L}\d]+/gu) ?? []).join(" ")} `;
+
+/** A prepared text without its closing, when the signature below begins with just that. */
+export function ohneSchluss(html: string, signatur: string): string {
+  const zeilen = html.split(/(?<=<br[^>]*>|<\/(?:p|div|li)\s*>)/i);
+  const ab = zeilen.findLastIndex((zeile) => istGruss(zeile.replace(/<[^>]*>/g, "").trim()));
+  const schluss = worte(textAusHtml(zeilen.slice(ab).join("")));
+  return ab > 0 && worte(signatur).startsWith(schluss) ? bereinigen(zeilen.slice(0, ab).join("")) : html;
 }
 
 /** Between a prepared text and the signature. */
@@ -193,8 +207,10 @@ export async function vervollstaendige(
   if (n && n.teile > 1)
     fertig.anlagen = [...(e.anlagen ?? []), await befehle.anlage_aus_nachricht({ id: n.id, konto })];
   const signatur = vorgabe(signaturen, konto, e.modus);
-  const ende = n && !endetMitGruss(e.html) ? await gruss(fertig.an, konto) : "";
-  const text = e.html ? bereinigen(e.html) + ende : "<p></p>";
+  const darunter = signatur ? textAusHtml(signatur.html) : "";
+  const gruesst = endetMitGruss(e.html) || darunter.split("\n").some(istGruss);
+  const ende = n && !gruesst ? await gruss(fertig.an, konto) : "";
+  const text = e.html ? ohneSchluss(bereinigen(e.html), darunter) + ende : "<p></p>";
   fertig.html = text + (signatur ? `<p></p>${alsInsel(signatur.html)}` : "") + (n ? zitat(n, e.modus) : "");
   return fertig;
 }

@@ -41,12 +41,6 @@ function teile(doc: Dokument, von: number, bis: number): { stellen: Stelle[]; ma
   return { stellen, marken };
 }
 
-/** What is written above `bis`, behind the last table or picture. */
-export function letzteStelle(doc: Dokument, bis: number): ReturnType<typeof lies> {
-  const { von } = teile(doc, 0, bis).stellen.at(-1)!;
-  return lies(doc, von, bis);
-}
-
 const textVon = (doc: Dokument, von: number, bis: number): string => {
   const { stellen, marken } = teile(doc, von, bis);
   return stellen.map(({ text }, i) => text + (marken[i] ?? "")).join("");

@@ -135,8 +135,6 @@ export const Insel = Node.create({
   addAttributes: () => ({
     art: { default: "zitat", rendered: false },
     html: { default: "", rendered: false },
-    /** What comes back when it goes. */
-    statt: { default: null, rendered: false },
   }),
   parseHTML: () => [
     {
