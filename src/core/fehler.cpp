@@ -13,11 +13,23 @@ namespace tamrek_core {
 constexpr std::string_view serie_im_weg = "ErrorOccurrenceCrossingBoundary", ohne_gaeste = "ungesagt";
 constexpr uint16_t getan = 200;
 
-Error ungesagt(const std::string& stand, const Error& warum) {
-  return Error::server(400, stand + " " + warum.klartext(), ohne_gaeste);
+Error niemand_eingeladen(const Error& warum) {
+  return Error::server(
+      400, "Niemand ist eingeladen, deshalb steht auch der Termin nicht im Kalender. " + warum.klartext(),
+      ohne_gaeste);
 }
-Error nur_ungesagt(const std::string& stand, const Error& warum) {
-  return Error::server(getan, stand + " " + warum.klartext(), ohne_gaeste);
+Error nur_geaendert(const std::string& titel, const Error& warum) {
+  return Error::server(
+      getan, "„" + titel + "“ ist geändert, aber die Teilnehmer wissen nichts davon. " + warum.klartext(),
+      ohne_gaeste);
+}
+Error nur_geloescht(const std::string& titel, const Error& warum) {
+  return Error::server(getan,
+                       "„" + titel +
+                           "“ ist gelöscht, aber die Teilnehmer wissen nichts davon und bekommen "
+                           "keine Absage mehr. " +
+                           warum.klartext(),
+                       ohne_gaeste);
 }
 bool ist_nur_ungesagt(const Error& error) {
   return error.status() == getan;

@@ -360,8 +360,7 @@ Result<std::optional<ItemId>> termin_aendern(const Dienst& dienst, const Calenda
   auto geaendert = schreiben(mitteilung, marke, fassung);
   if (geaendert || mitteilung == niemand_hoert_es || !abgelehnt(geaendert.error())) return geaendert;
   TRY(schreiben(niemand_hoert_es, ungesagtes, ""));
-  return std::unexpected(nur_ungesagt(
-      "„" + termin.titel + "“ ist geändert, aber die Teilnehmer wissen nichts davon.", geaendert.error()));
+  return std::unexpected(nur_geaendert(termin.titel, geaendert.error()));
 }
 
 // The element for the event's series; empty when it has none.
@@ -482,8 +481,7 @@ Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanl
     const auto halb = anlegen({.marke = anlage.marke, .wiederholt = true, .nur_beenden = true}, neues);
     if (!halb) return halb.error().kind() == ErrorKind::NotFound ? gemacht : halb;
     TRY(event_delete(*halb, /*still=*/true));
-    return std::unexpected(ungesagt(
-        "Niemand ist eingeladen, deshalb steht auch der Termin nicht im Kalender.", gemacht.error()));
+    return std::unexpected(niemand_eingeladen(gemacht.error()));
   }
   ItemId id = TRY(std::move(gemacht));
   if (dateien.empty()) return id;
@@ -571,10 +569,7 @@ Result<void> EwsBackend::event_delete(const ItemId& event, bool still, const Anl
   if (geloescht || !abgelehnt(geloescht.error())) return geloescht;
   const auto danach = dienst_->posten(loeschen_kontext, {&event, 1}, item_form({}));
   if (!danach || danach->posten.front().element) return geloescht;
-  return std::unexpected(nur_ungesagt("„" + vorhanden.termin.titel +
-                                          "“ ist gelöscht, aber die Teilnehmer wissen nichts davon und "
-                                          "bekommen keine Absage mehr.",
-                                      geloescht.error()));
+  return std::unexpected(nur_geloescht(vorhanden.termin.titel, geloescht.error()));
 }
 
 // Exchange tells which dates were changed and which were called off. The others have to be looked for in the

@@ -4,6 +4,7 @@
 #include "base/bytes.h"
 #include "base/unicode.h"
 #include "core/serienzone.h"
+#include "core/ungesagt.h"
 #include "core/zeit.h"
 #include "core/zerlegen.h"
 #include "core/zusammenfuehren.h"
@@ -201,8 +202,10 @@ Result<void> GraphBackend::event_einladen(const CalendarEvent& event, const std:
   const Json dazu = beiwerk_von(event);
   Json gaeste = gaeste_wie_in(event, {&dazu["attendees"]});
   if (gaeste.size() == 0 || TRY(zugang_.hole(pfad + "?$select=attendees"))["attendees"].size() > 0) return {};
-  TRY(zugang_.schreiben("PATCH", pfad, Json::object({{"attendees", std::move(gaeste)}})));
-  return {};
+  const auto getan = zugang_.schreiben("PATCH", pfad, Json::object({{"attendees", std::move(gaeste)}}));
+  if (getan) return {};
+  const bool abgelehnt = getan.error().status() == 400 || getan.error().ausgeschoepft();
+  return std::unexpected(abgelehnt ? nur_geaendert(event.titel, getan.error()) : getan.error());
 }
 
 // The service lists the dates that there are. Those of the rule that are missing were called off.

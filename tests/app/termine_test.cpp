@@ -411,6 +411,37 @@ TYPED_TEST(Termine, ASeriesThatBeginsAnewKeepsItsFiles) {
   EXPECT_EQ(stehen(), 2u);
 }
 
+using TermineBeiMicrosoft = Termine<postfach::Graph>;
+
+// Microsoft 365 takes the guests of the new series in a request of their own.
+TEST_F(TermineBeiMicrosoft, GuestsWhoAreRefusedHoldUpNoSeries) {
+  constexpr int64_t woche = 7 * 24 * int64_t{3'600'000};
+  TerminEingabe form = eingabe;
+  form.serie = "FREQ=WEEKLY;BYDAY=TU;COUNT=9";
+  form.teilnehmer = {"otto@fremd.example"};
+  form.id = OK(postfach().termin_speichern(form));
+  form.serie = std::nullopt;
+  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs};
+  form.abDann = true;
+  form.beginnMs += 3 * woche, form.endeMs += 3 * woche;
+  anbieter.http.fault({.kind = server::Fault::Kind::substitute,
+                       .match = "PATCH ",
+                       .about = "attendees",
+                       .status = 400,
+                       .body = R"({"error":{"code":"ErrorInvalidRecipients","message":"Not valid."}})",
+                       .times = -1});
+  auto postfach = this->postfach();
+  form.id = OK(postfach.termin_speichern(form));
+  EXPECT_EQ(postfach.mitteilung()->klage,
+            "„Runde“ ist geändert, aber die Teilnehmer wissen nichts davon. Der Server nimmt eine der "
+            "Empfängeradressen nicht an.");
+  form.vorher = Terminblick{form.titel, form.beginnMs, form.endeMs};
+  form.abDann = false;
+  form.ort = "Saal 1";
+  OK(postfach.termin_speichern(form));
+  EXPECT_EQ(dort(*form.id).ort, "Saal 1");
+}
+
 // Exchange keeps what it was asked for, and refuses only the message.
 struct Teilnehmer : Termine<postfach::Exchange> {
   Teilnehmer() {
