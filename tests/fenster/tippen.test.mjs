@@ -180,7 +180,7 @@ test("Control+Z takes back one answer in a quotation after the other", async () 
 
 test("in a quoted table Shift+Tab leads to the cell before, and arrows to the one above, below or out of it", async () => {
   const reihe = (...zellen) => `<tr>${zellen.map((z) => `<td>${z}</td>`).join("")}</tr>`;
-  const tabelle = `<table>${reihe("Montag", "8 Uhr")}${reihe("Dienstag", "9 Uhr")}</table>`;
+  const tabelle = `<table>${reihe("Montag", "8 Uhr")}${reihe("Dienstag", "9 Uhr<br><br>10 Uhr")}</table>`;
   await bekomme("Tabelle", `<p>Wann?</p>${tabelle}<p>Gruß</p>`);
   const brief = await p.neuesFenster(() => druecke(seite, "Control+r"));
   await brief.getByText("8 Uhr").click();
@@ -190,14 +190,16 @@ test("in a quoted table Shift+Tab leads to the cell before, and arrows to the on
     ["ArrowDown", "!"],
     ["ArrowDown", "A"],
     ["ArrowUp", "B"],
+    ["ArrowUp", "oder"],
     ["ArrowUp", "C"],
     ["ArrowUp", "D"],
+    ["ArrowUp", "E"],
   ]) {
     await druecke(brief, taste);
     await brief.keyboard.type(text);
   }
   await bis(async () =>
-    /Wann\?D\s+Freitag\s+8 UhrC\s+Dienstag!\s+B9 Uhr\s+GrußA/.test(
+    /Wann\?E\s+Freitag\s+8 UhrD\s+Dienstag!\s+9 \w*C\w*\s+oder\s+B10 Uhr\s+GrußA/.test(
       await brief.locator(".qd-insel-zitat").innerText(),
     ),
   );

@@ -78,12 +78,11 @@ export function pfeilImInhalt(e: KeyboardEvent): void {
   const wahl = getSelection()!;
   const zelle = zelleUm(wahl.focusNode);
   if ((!ab && e.key !== "ArrowUp") || !zelle || e.shiftKey || e.ctrlKey || e.altKey || e.metaKey) return;
-  const cursor = wahl.getRangeAt(0).getBoundingClientRect();
-  const inhalt = document.createRange();
-  inhalt.selectNodeContents(zelle);
-  const text = inhalt.getBoundingClientRect();
-  const rest = ab ? text.bottom - cursor.bottom : cursor.top - text.top;
-  if (cursor.height && rest > cursor.height / 2) return;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = wahl;
+  wahl.modify("move", ab ? "forward" : "backward", "line");
+  const bleibt = zelleUm(wahl.focusNode) === zelle;
+  wahl.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset);
+  if (bleibt) return;
   const hier = zelle.getBoundingClientRect();
   const zellen = [...zelle.closest("table")!.querySelectorAll("td, th")];
   const spalte = zellen.filter((z) => {
