@@ -45,7 +45,7 @@ test("what is typed after a click replaces the time, the date and the number", a
   await formular.getByText("Jede 2. Woche").waitFor();
 });
 
-test("day, Tab, time: nothing lies between the two", async () => {
+test("Tab leads from field to field as they are filled in, and an end that was entered stays", async () => {
   await feld("Beginn, Tag").click();
   await tippe("4.2.2031");
   await druecke("Tab");
@@ -53,6 +53,20 @@ test("day, Tab, time: nothing lies between the two", async () => {
   await druecke("Tab");
   await feld("Beginn, Tag").hatWert(/4\. Feb/);
   await feld("Beginn, Uhrzeit").hatWert("08:00");
+  await feld("Ende, Tag").hatWert(/4\. Feb/);
+  await feld("Ende, Uhrzeit").hatWert("11:15");
+  await druecke("Tab");
+  await druecke("Tab");
+  await tippe("Kai 4");
+  await feld("Ort").hatWert("Kai 4");
+  // Before the beginning it is no end, and nobody is invited to it.
+  await feld("Beginn, Uhrzeit").click();
+  await tippe("12");
+  await knopf("Speichern").click();
+  await formular.getByText("Der Termin endet vor seinem Beginn.").waitFor();
+  await feld("Beginn, Uhrzeit").click();
+  await tippe("8");
+  await druecke("Tab");
 });
 
 test("arrows go through the open list of times, and Enter takes one without saving", async () => {

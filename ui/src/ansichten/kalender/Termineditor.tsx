@@ -36,6 +36,11 @@ function zerlegt(z: Zeiten) {
   };
 }
 
+/** An end before the beginning means the next day, for as long as it is before it. */
+function mitLetztemTag(z: ReturnType<typeof zerlegt>): ReturnType<typeof zerlegt> {
+  return z.mehrtaegig || z.ende < z.ab ? z : { ...z, bis: Math.min(z.bis, z.von) };
+}
+
 function gefuegt({ ganz, von, bis, ab, ende }: ReturnType<typeof zerlegt>): Zeiten {
   if (ganz) return { ganztaegig: true, beginnMs: von * TAG_MS, endeMs: (bis + 1) * TAG_MS };
   return { ganztaegig: false, ...spanne(von, ab, bis, ende) };
@@ -50,7 +55,9 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const [e, setE] = useState(() => (alt ? eingabe : { ...eingabe, konto: bleibendesKonto(eingabe.konto) }));
   const konto = alt ? e.konto : bleibendesKonto(e.konto);
-  const [zeit, setZeit] = useState(() => zerlegt(eingabe));
+  const [getippt, setZeit] = useState(() => zerlegt(eingabe));
+  const zeit = mitLetztemTag(getippt);
+  const [endeSteht, setEndeSteht] = useState(false);
   const [gaeste, setGaeste] = useState({ fest: eingabe.teilnehmer, text: "" });
   const [regel, setRegel] = useState(() => (eingabe.regel ? ausRegel(eingabe.regel) : null));
   const [fehler, setFehler] = useState<string | null>(null);
@@ -88,7 +95,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
     const serie = ganz && alt?.wiederholung && alt.beginnMs < Date.now() ? ausRegel(alt.wiederholung) : null;
     return serie && uebrige(serie, tageVon(alt!)[0], tag);
   };
-  /** The end goes along with the beginning, and so do weekday and number that nobody has chosen. */
+  /** End, weekday and number go along with the beginning when nobody has chosen them. */
   const beginne = (von: number, ab: number) => {
     if (regel) {
       const { tage, ende } = regel;
@@ -100,20 +107,23 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       });
     }
     setZeit((z) => {
+      if (endeSteht && z.mehrtaegig) return { ...z, von, ab };
+      if (endeSteht || z.ganz) return { ...z, von, ab, bis: z.bis + von - z.von };
       const weiter = (von - z.von) * TAGESMINUTEN + ab - z.ab;
       const ende = z.bis * TAGESMINUTEN + z.ende + weiter;
-      if (z.ganz) return { ...z, von, bis: z.bis + von - z.von };
       return { ...z, von, ab, bis: Math.floor(ende / TAGESMINUTEN), ende: ende % TAGESMINUTEN };
     });
   };
   /** A time before the beginning means the next day, unless the last day was chosen. */
-  const ende = (minute: number, tage: number) =>
+  const ende = (minute: number, tage: number) => {
+    setEndeSteht(true);
     setZeit((z) => {
       // A last day before the first one is a mistake, which is pointed out when it is saved.
       if (z.bis < z.von) return { ...z, ende: minute };
       const bis = z.mehrtaegig ? Math.max(z.von, z.bis + tage) : z.von + (minute < z.ab ? 1 : 0);
       return { ...z, ende: minute, bis, mehrtaegig: z.mehrtaegig && bis > z.von };
     });
+  };
 
   /** As it was, when nobody has touched it or the form cannot show it. */
   const regelText = () => {
@@ -204,7 +214,10 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
             name="Ende, Tag"
             tag={zeit.bis}
             ab={zeit.von}
-            onTag={(bis) => setZeit((z) => ({ ...z, bis, mehrtaegig: bis > z.von }))}
+            onTag={(bis) => {
+              setEndeSteht(true);
+              setZeit((z) => ({ ...z, bis, mehrtaegig: bis > z.von }));
+            }}
           />
           {!zeit.ganz && (
             <Zeitfeld
@@ -214,11 +227,11 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
               ab={zeit.bis === zeit.von ? zeit.ab : undefined}
             />
           )}
+          <Textfeld name="Ort" autoComplete="off" wert={e.ort} onWert={(ort) => setze({ ort })} />
           <Schalter an={zeit.ganz} onAn={(ganz) => setZeit((z) => ({ ...z, ganz }))}>
             Ganztägig
           </Schalter>
         </div>
-        <Textfeld name="Ort" autoComplete="off" wert={e.ort} onWert={(ort) => setze({ ort })} />
         {!alt && (
           <div className="qd-termineditor-gaeste">
             <Empfaengerfeld name="Teilnehmer" wert={gaeste} onWert={setGaeste} adressen={adressen} />
