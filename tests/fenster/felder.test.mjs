@@ -243,13 +243,8 @@ test("absence replies don't end on a day that nobody entered", async () => {
   await speichern.click();
   await bis(async () => /Datum/.test(await klage(letzter)));
   assert.equal((await p.rufe("abwesenheit", { konto })).stand, "aus");
-  // People outside get an answer, too, unless nobody does.
   await druecke("Control+a");
   await tippe("24.12.2020");
-  await speichern.click();
-  await blatt.getByText("fehlt noch die Antwort").waitFor();
-  await blatt.getByLabel("Antwort außerhalb der Firma").click();
-  await tippe("Ab Januar wieder.");
   // What the program refuses leaves the keys where they were.
   await speichern.click();
   await blatt.getByText("in richtiger Reihenfolge").waitFor();

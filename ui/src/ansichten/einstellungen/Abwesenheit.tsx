@@ -1,4 +1,4 @@
-import { Ablehnung, grundVon, nicht } from "../../aufruf";
+import { grundVon, nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -103,10 +103,6 @@ function Formular({
         aussen: await zurueck(aussen, alt.aussen, dort.aussen),
         aussenkreis: kreis === alt.aussenkreis ? dort.aussenkreis : kreis,
       };
-      if (neu.stand !== "aus" && neu.aussenkreis !== "niemand" && !textAusHtml(neu.aussen).trim())
-        throw new Ablehnung(
-          "Für alle außerhalb der Firma fehlt noch die Antwort. Schreib sie, oder wähle „Niemand“.",
-        );
       await befehle.abwesenheit_setzen({ konto, neu });
       melde("Die Abwesenheit ist gespeichert.");
       onGespeichert(neu); // first, or the field with the cursor would be gone for a moment
