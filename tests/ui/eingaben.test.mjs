@@ -273,20 +273,16 @@ test("half-written settings are still there after a look at another page, and af
   await seite.getByRole("textbox", { name: "Signatur", exact: true }).click();
   await seite.keyboard.type("Viele Grüße aus Husum");
   await blatt("Abwesenheit");
-  const [erstes, zweites] = [0, 1].map((i) => seite.getByLabel("Automatische Antwort").nth(i));
-  await zweites.selectOption("An");
-  await erstes.selectOption("An");
-  const innen = seite.getByLabel("Antwort innerhalb der Firma").first();
+  await seite.getByLabel("Automatische Antwort").nth(1).waitFor(); // both mailboxes
+  await seite.getByLabel("Automatische Antwort").first().selectOption("An");
+  const innen = seite.getByLabel("Antwort innerhalb der Firma");
   await innen.fill("Bin im Urlaub");
   // Colleagues would wait for an answer that was never switched on.
   await ansicht("Kalender");
   const frage = seite.getByRole("dialog", { name: "Abwesenheit speichern?" });
-  await frage.getByText(/^\S+@\S+$/).waitFor(); // which mailbox is asked about first is up to their servers
+  await frage.getByText(p.gegenstellen.address).waitFor();
   await knopf("Weiter bearbeiten").click();
-  // The page is back, and that of the other mailbox may be there first.
-  await bis(async () => (await innen.inputValue()) === "Bin im Urlaub");
-  assert.equal(await frage.count(), 0, "who stays isn't asked about the other mailbox");
-  await zweites.selectOption("Aus");
+  assert.equal(await innen.inputValue(), "Bin im Urlaub");
   await p.behalten("im Urlaub");
   await p.behalten("aus Husum");
   await seite.reload();

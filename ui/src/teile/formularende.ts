@@ -51,25 +51,15 @@ export async function verlasseFormular({
   return true;
 }
 
-/** The forms of a view are asked about one after the other, until the user stays. */
-let abschied: Promise<boolean> | null = null;
-
 /** For a switch that others rely on, and that only holds once it is saved: whoever goes elsewhere is asked at once. */
 export function useAbschied(formular: Formular): void {
   const jetzt = useRef(formular);
   jetzt.current = formular;
   useEffect(() => {
     const hier = weg.lies();
-    return weg.horche(() => {
-      const davor = abschied ?? Promise.resolve(true);
-      const dieser = davor.then((fort) => fort && verlasseFormular(jetzt.current));
-      abschied = dieser;
-      void dieser.then((fort) => {
-        if (abschied !== dieser) return;
-        abschied = null;
-        if (!fort) zeige(hier.id, hier.seite);
-      });
-    });
+    return weg.horche(
+      () => void verlasseFormular(jetzt.current).then((fort) => fort || zeige(hier.id, hier.seite)),
+    );
   }, []);
 }
 
