@@ -60,7 +60,7 @@ test("a message counts as answered also when its answer lay among the drafts bef
   await seite.locator(".qd-nachrichtkopf h1", { hasText: "Kette" }).waitFor();
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"));
   await brief.getByText("Wie lang?").waitFor();
-  await brief.keyboard.type("Zehn Meter.");
+  await brief.keyboard.type("Zehn ");
   await brief.keyboard.press("Control+s");
   await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
   await brief.close();
@@ -69,6 +69,8 @@ test("a message counts as answered also when its answer lay among the drafts bef
   await seite.getByRole("treeitem", { name: "Entwürfe" }).click();
   const entwurf = seite.locator(".qd-zeile", { hasText: "AW: Kette" });
   const weiter = await p.neuesFenster(() => entwurf.dblclick());
+  await weiter.getByText("Zehn").waitFor();
+  await weiter.keyboard.type("Meter.");
   await weiter.getByText("Zehn Meter.").waitFor();
   await weiter.getByRole("button", { name: "Senden" }).click(); // once it can be pressed
   await seite.getByRole("treeitem", { name: /^Posteingang/ }).click();

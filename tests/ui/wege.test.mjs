@@ -235,7 +235,7 @@ test("a draft is saved, found again, finished and gone", async () => {
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
   await brief.getByLabel("Betreff").fill("Später fertig");
   await brief.getByLabel("Betreff").press("Enter");
-  await brief.keyboard.type("Erster Teil");
+  await brief.keyboard.type("Erster Teil ");
   await brief.keyboard.press("Escape");
   await brief.getByRole("button", { name: "Speichern", exact: true }).click();
   await brief.keyboard.press("Control+s");
@@ -254,7 +254,7 @@ test("a draft is saved, found again, finished and gone", async () => {
   const da = await bis(async () => (await p.ereignisse()).find((e) => /offen|vorn/.test(e.art)));
   assert.equal(da.art, "fenster_vorn");
   await weiter.keyboard.press("End");
-  await weiter.keyboard.type(" und der Rest");
+  await weiter.keyboard.type("und der Rest");
   // It still lies where it was begun.
   const anderes = (await p.rufe("konten")).find((k) => k.adresse !== p.gegenstellen.address).adresse;
   await weiter.getByLabel("Von", { exact: true }).selectOption(anderes);
@@ -262,7 +262,7 @@ test("a draft is saved, found again, finished and gone", async () => {
   await weiter.getByRole("button", { name: "Senden", exact: true }).click();
   const [mail] = await gesendet("Später fertig");
   assert.equal(mail.from, anderes);
-  assert.match(mail.mime, /Erster Teil und der Rest/);
+  assert.match(mail.mime, /Erster Teil\sund der Rest/);
   assert.deepEqual(mail.recipients, ["eva@fremd.example"]);
   await zeile("Später fertig").waitFor({ state: "detached" });
   await weiter.close();

@@ -229,6 +229,7 @@ export function Brief({ token, entwurf, dateien, konten: anfangs, signaturen }: 
         <Schreibfeld
           name="Text der Nachricht"
           anfang={entwurf.html}
+          mittendrin={entwurf.beruehrt}
           onAenderung={brief.merkeBald}
           onDateien={annahme.haenge}
           onEditor={(e) => {

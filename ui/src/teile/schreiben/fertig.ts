@@ -12,7 +12,7 @@ const IM_RAHMEN = "overflow: auto";
 
 const ZEILE = "p, h1, h2, h3";
 
-/** The editor shows each blank. Elsewhere one remains of several, and none where a line begins. */
+/** The editor shows each blank. Elsewhere one remains of several, and none where a line begins or ends. */
 function halteLeerzeichen(zeile: Element): void {
   const suche = document.createTreeWalker(zeile, NodeFilter.SHOW_ALL);
   let davor = " ";
@@ -29,6 +29,8 @@ function halteLeerzeichen(zeile: Element): void {
     }
     if (text !== kind.data) kind.data = text;
   }
+  const letzter = suche.currentNode;
+  if (letzter instanceof Text) letzter.data = letzter.data.replace(/ $/, "\u00a0");
 }
 
 /** The text as other programs show it as it was written. */
