@@ -165,18 +165,21 @@ test("a double click on a button above a message is for that message only", asyn
   await taten.getByRole("button", { name: "Merker setzen" }).dblclick(HAELFTEN);
   await taten.getByRole("button", { name: "Merker entfernen" }).waitFor();
   await taten.getByRole("button", { name: "Löschen" }).dblclick(HAELFTEN);
-  await seite.getByText("1 Nachricht gelöscht").waitFor();
+  await seite.getByText("Nachricht gelöscht").waitFor();
   await seite.keyboard.press("ctrl+z");
   await zeile("Sommerfest").waitFor();
-  // Whoever goes on clicking means the next ones.
+  // Whoever goes on clicking means the next ones, and takes them back one by one.
+  const anzahl = () =>
+    seite.locator(".qd-mail-liste .qd-liste").evaluate((e) => +e.querySelector("[role=option]").ariaSetSize);
+  const vorher = await anzahl();
   const bin = await taten.getByRole("button", { name: "Löschen" }).stelle();
   const weiter = ["sleep", 0.15, "click", 1];
   await seite.mouse.move(bin, "sleep", 0.6, "click", 1, ...weiter, ...weiter, ...weiter);
-  await seite.getByText("3 Nachrichten gelöscht").waitFor();
-  for (const uebrige of ["2 Nachrichten gelöscht", "1 Nachricht gelöscht"]) {
-    await seite.keyboard.press("ctrl+z");
-    await seite.getByText(uebrige).waitFor();
-  }
+  await bis(async () => (await anzahl()) === vorher - 3);
+  await seite.getByRole("button", { name: "Rückgängig" }).click();
+  await bis(async () => (await anzahl()) === vorher - 2);
+  await seite.keyboard.press("ctrl+z");
+  await bis(async () => (await anzahl()) === vorher - 1);
   await seite.keyboard.press("ctrl+z");
   await zeile("Sommerfest").waitFor();
 });

@@ -58,7 +58,7 @@ test("after a message was dragged into a folder an appointment follows the mouse
   const ordner = seite.getByRole("treeitem", { name: "Reisen" });
   const ziel = seite.locator("[class*=qd-ziel-]", { hasText: "Reisen" });
   await seite.mouse.drag(await zeile.stelle(), await ordner.stelle(), () => ziel.count());
-  await seite.getByText("1 Nachricht nach „Reisen“ verschoben").waitFor();
+  await seite.getByText("Nachricht nach „Reisen“ verschoben").waitFor();
   await seite.keyboard.press("Control+2");
   const von = await seite.locator(".qd-termin-block").first().stelle();
   await seite.mouse.drag(von, { ...von, y: von.y + 60 }, () => seite.locator(".qd-schwebt").count());

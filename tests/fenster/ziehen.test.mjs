@@ -47,7 +47,7 @@ test("a letter goes to the folder on which it is dropped, and nowhere when that 
   await seite.mouse.drag(hier, await archiv.stelle(), () =>
     archiv.evaluate((e) => e.classList.contains("qd-ziel-hinein")),
   );
-  await seite.getByText("1 Nachricht nach „Archiv“ verschoben").waitFor();
+  await seite.getByText("Nachricht nach „Archiv“ verschoben").waitFor();
   await brief.waitFor({ state: "detached" });
 });
 

@@ -230,7 +230,7 @@ const TATEN: Record<string, (f: Fenster) => unknown> = {
   archiviert: mitZeile((f, post) => f.archiviere(post)),
   oeffnet: mitZeile((f, post) => f.offen.setze({ id: post.id, konto })),
   "nimmt zurück": (f) => void f.nimmLetztesZurueck(),
-  "nimmt alles zurück": (f) => void f.nimmFrischeZurueck(),
+  "nimmt mit der Maus zurück": (f) => void f.frische.lies().slice(-1).forEach(f.nimmZurueck),
   wechselt: (f) => f.waehleOrdner(konto, eine(["eingang", "archiv", "papierkorb"])!),
   versendet: () => programm.versende(),
   "anderswo gelesen": anderswo((z) => (z.isRead = !z.isRead)),

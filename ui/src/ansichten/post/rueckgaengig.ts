@@ -31,7 +31,7 @@ const kanal = new BroadcastChannel("qd.rueckgaengig");
 
 /** What the user did, the newest last. Strg+Z goes back through all of it. */
 let schritte: readonly Schritt[] = [];
-/** The steps of the last moments, for the bar that offers to take them back together. */
+/** The steps of the last moments, for the bar that offers to take back the newest. */
 export const frische = speicher<readonly Schritt[]>([]);
 let uhr: ReturnType<typeof setTimeout> | undefined;
 
@@ -39,7 +39,7 @@ let uhr: ReturnType<typeof setTimeout> | undefined;
 async function merke(schritt: Schritt): Promise<void> {
   schritte = [...schritte, schritt];
   bieteRueckweg(
-    () => nimmZurueck([schritt]),
+    () => nimmZurueck(schritt),
     () => weg.lies().id === "mail" && schritte.includes(schritt),
   );
   const getan = await schritt.marke;
@@ -62,16 +62,10 @@ export function vergissGeleertes({ konto, name, role }: Ordner): void {
   frische.setze((alle) => alle.filter(bleibt));
 }
 
-async function nimmZurueck(welche: readonly Schritt[]): Promise<void> {
-  schritte = schritte.filter((s) => !welche.includes(s));
-  frische.setze((alle) => alle.filter((s) => !welche.includes(s)));
-  // The newest first, as they would go one by one.
-  await Promise.all([...welche].reverse().map(macheRueckgaengig));
-}
-
-/** Takes back everything that the bar counts. */
-export function nimmFrischeZurueck(): Promise<void> {
-  return nimmZurueck(frische.lies());
+export function nimmZurueck(schritt: Schritt): Promise<void> {
+  schritte = schritte.filter((s) => s !== schritt);
+  frische.setze((alle) => alle.filter((s) => s !== schritt));
+  return macheRueckgaengig(schritt);
 }
 
 /** Ends when all that was taken back is where it was. Whoever deletes it once more does so after that. */
