@@ -623,11 +623,9 @@ test("a click on another task while a title is written opens that one, also far 
   const zeile = (titel) => seite.getByRole("option", { name: titel }).first();
   for (let i = 10; i < 40; i++)
     await p.rufe("aufgabe_merken", { titel: `Kran ${i}`, erledigt: false, formular: `kran ${i}` });
-  const liste = seite.getByRole("listbox", { name: "Aufgaben" });
-  await bis(async () => {
-    await liste.evaluate((e) => (e.scrollTop = 1e6));
-    return zeile("Kran 38").count();
-  }, "the end of the list");
+  await zeile("Kran 10").waitFor();
+  await druecke(seite, "Control+n");
+  await seite.keyboard.type("Kran 40\n"); // and the list shows where it stands
   await zeile("Kran 38").click();
   const titel = seite.getByLabel("Titel", { exact: true });
   await titel.hatWert("Kran 38");

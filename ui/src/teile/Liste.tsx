@@ -26,6 +26,8 @@ interface ListenEigenschaften<T> {
   kennung: (eintrag: T) => string;
   zeilenhoehe: number;
   gewaehlt: string | null;
+  /** Was just made: it comes into view, wherever it stands. */
+  neuester?: string | null;
   /** Click and arrow keys. `weiter`: the shift key is held, so the choice grows by this neighbour or shrinks back. */
   onWahl: (eintrag: T, weiter: boolean) => void;
   /** Where several can be chosen, all of them; `gewaehlt` is the last. */
@@ -186,6 +188,15 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     selbst.current = gewaehlt;
     // Only a new choice may move the view, once its entry is there.
   }, [gewaehlt, stelle >= 0]);
+
+  const { neuester = null } = p;
+  const neueStelle = neuester === null ? -1 : eintraege.findIndex((e) => kennung(e) === neuester);
+  const zuletztNeu = useRef<string>(null);
+  useEffect(() => {
+    if (neueStelle < 0 || zuletztNeu.current === neuester) return;
+    zuletztNeu.current = neuester;
+    zeige(neueStelle);
+  }, [neueStelle, neuester]);
 
   // A bar that comes below the list takes room from it, but not the chosen entry.
   const stelleJetzt = useRef(stelle);

@@ -18,6 +18,7 @@ import { Bestandskopf, detailIstKlar, Rahmen } from "../ablage/Rahmen";
 import { zeilentaten } from "../ablage/zeilentaten";
 import { Aufgabenblatt } from "./Aufgabenblatt";
 import {
+  angelegt,
   AUFGABENAKTIONEN,
   aufgaben,
   aufgabenordner,
@@ -74,6 +75,7 @@ export function Aufgaben() {
   const { eintraege, stand, fach, gewaehlt } = useBestand(aufgaben);
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
   const aufgabe = useOffene(gewaehlt);
+  const neueste = useSpeicher(angelegt);
   const ab = heute(useHeute());
   // Whoever ticks off one after the other finds the next where they saw it: rows move once the mouse is gone, and the
   // chosen one when another is.
@@ -113,6 +115,7 @@ export function Aufgaben() {
               istUeberschrift={istUeberschrift}
               zeilenhoehe={38}
               gewaehlt={gewaehlt}
+              neuester={neueste}
               onWahl={nurAufgabe((a) => detailIstKlar() && aufgaben.wahl.setze(schluessel(a)))}
               onHaken={nurAufgabe((a) => {
                 setBleibende((alle) => new Map([[schluessel(a), { erledigt: a.erledigt }], ...alle]));

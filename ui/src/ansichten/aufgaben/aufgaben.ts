@@ -4,6 +4,7 @@ import type { Aktionen } from "../../teile/aktionen";
 import { oeffneNachricht } from "../../teile/fenster";
 import { TAG_MS } from "../../grund/zeit";
 import { formularplatz, geladen } from "../../grund/getipptes";
+import { speicher } from "../../grund/speicher";
 import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
 import { melde, meldeFehler, vergissFehler } from "../../teile/Meldungen";
@@ -234,14 +235,19 @@ void geladen.then(() => {
   if (schreibt) aufgaben.wahl.setze(schreibt.aufgabe);
 });
 
+/** The `schluessel` of the task that was entered last. */
+export const angelegt = speicher<string | null>(null);
+
 export async function lege(neu: NeueZeile, { konto, ordner }: Ziel): Promise<void> {
   const { nummer, titel, faelligMs } = neu;
   zurueckgekommen = null;
   const aufgabe = { titel, faelligMs, erledigt: false, konto };
   const auftrag = { ...aufgabe, ordner: ordner || null, formular: nummer };
+  const id = `neu:${nummer}`;
+  angelegt.setze(schluessel({ konto, id }));
   if (
     await aufgaben.lege(
-      { ...aufgabe, id: `neu:${nummer}`, quelle: null, quelleKonto: konto, ordner, nurHier: false },
+      { ...aufgabe, id, quelle: null, quelleKonto: konto, ordner, nurHier: false },
       merke(auftrag),
     )
   )
