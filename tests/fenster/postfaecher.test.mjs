@@ -48,6 +48,8 @@ test("… and that is the one of the folder again once a search has ended that l
   await kommtVon(await p.neuesFenster(() => seite.keyboard.press("Control+n")), vertrieb);
   await seite.keyboard.press("Control+f");
   await seite.keyboard.press("Escape");
+  await treffer.waitFor({ state: "detached" });
+  await seite.getByText("Wann kommt er?").first().waitFor(); // whoever has found it goes on reading
   await kommtVon(await p.neuesFenster(() => seite.keyboard.press("Control+n")), eigenes);
   await geheZu(vertrieb);
 });

@@ -7,6 +7,7 @@ import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { holeLetztenEingang } from "./ansichten/post/liste";
 import { liste, offen } from "./ansichten/post/stand";
+import { suche } from "./ansichten/post/suche";
 import { holeFrueheres } from "./grund/getipptes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteDruck } from "./grund/druck";
@@ -57,9 +58,13 @@ hueteZwischenablage();
 gibBriefbilderMit();
 sprichDeutsch();
 
-// A window of its own names the mailbox in its address.
+// A window of its own names the mailbox in its address. In the main one it is that of the folder, or of the chosen hit.
 setzeHier(
-  () => new URLSearchParams(location.search).get("konto") ?? offen.lies()?.konto ?? liste.lies()?.konto ?? "",
+  () =>
+    new URLSearchParams(location.search).get("konto") ??
+    (suche.lies().ergebnis && offen.lies()?.konto) ??
+    liste.lies()?.konto ??
+    "",
 );
 
 // The window hands over clicks on links in mail frames, which run no scripts.

@@ -58,14 +58,10 @@ function lege(): void {
   laufende = null;
 }
 
-/**
- * The hits give way to the folder. What was found in another mailbox is closed with them: the user is where the folder
- * is, and there he writes.
- */
+/** The hits give way to the folder. */
 function zeigeOrdner(neu?: Partial<Suche>): void {
   lege();
   suche.setze((s) => ({ ...s, ...neu, ergebnis: null, fehler: null, laedt: false }));
-  if (offen.lies()?.konto !== liste.lies()?.konto) offen.setze(null);
 }
 
 export async function sucheJetzt(): Promise<void> {
