@@ -9,7 +9,7 @@ import { fehltPostfach } from "../start/OhnePostfach";
 import { ausgeblendet } from "./sichtbar";
 import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";
-import { inhaltVon, type Eingabe, type Zeiten } from "./eingabe";
+import type { Eingabe, Zeiten } from "./eingabe";
 import { zumBearbeiten } from "./taten";
 
 /** The next full hour today, nine on any other day. Late at night that is tomorrow, unless a day was chosen. */
@@ -53,7 +53,14 @@ export async function bearbeite(t: Termin): Promise<void> {
     eingabe: {
       nummer: crypto.randomUUID(),
       konto: t.konto,
-      ...inhaltVon(alt),
+      titel: alt.titel,
+      beginnMs: alt.beginnMs,
+      endeMs: alt.endeMs,
+      ganztaegig: alt.ganztaegig,
+      ort: alt.ort ?? "",
+      nachricht: alt.nachricht ?? "",
+      teilnehmer: alt.teilnehmer,
+      regel: alt.wiederholung,
       ...(ganz && { terminMs: t.beginnMs }),
     },
   });

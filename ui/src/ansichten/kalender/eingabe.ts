@@ -20,18 +20,6 @@ export interface Eingabe extends Zeiten {
   terminMs?: number;
 }
 
-/** What the form shows of an appointment. */
-export const inhaltVon = (t: Termin) => ({
-  titel: t.titel,
-  beginnMs: t.beginnMs,
-  endeMs: t.endeMs,
-  ganztaegig: t.ganztaegig,
-  ort: t.ort ?? "",
-  nachricht: t.nachricht ?? "",
-  teilnehmer: t.teilnehmer,
-  regel: t.wiederholung,
-});
-
 const NEU = "neu:";
 
 /** Of an appointment that has none yet. */

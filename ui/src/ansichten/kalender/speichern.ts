@@ -1,19 +1,17 @@
-import { Ablehnung, nicht, ungewiss } from "../../aufruf";
+import { Ablehnung, grundVon, nicht } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/hauptfenster";
 import { uhrzeit } from "../../grund/zeit";
 import { melde, meldeFehler } from "../../teile/Meldungen";
-import type { Termin } from "../../typen";
 import { bleibendesKonto, istWeg, kenneKonten, postfaecher } from "../../zustand/postfach";
 import { weg } from "../../zustand/weg";
 import { adresseVon } from "../verfassen/empfaenger";
 import { angefangene, editor, type Editorstand } from "./formular";
 import { bereich, blick } from "./blick";
-import { inhaltVon, type Eingabe } from "./eingabe";
+import type { Eingabe } from "./eingabe";
 import { ausgeblendet, blende } from "./sichtbar";
 import { heute, tagtext, tageVon, type Tag } from "./tage";
 import { aendereTermin, legeAn, nimmtVerlustInKauf } from "./taten";
-import { holeTermine } from "./termine";
 import { ausRegel, tageDerSerie } from "./wiederholung";
 
 /** Where the calendar shows it: the next day of a series, which may begin on a day that isn't one of its own. */
@@ -52,42 +50,17 @@ const alsNeuer = ({ eingabe }: Editorstand): Editorstand => ({
   eingabe: { ...eingabe, teilnehmer: [] },
 });
 
-/** The appointment as it is by now. Since its series has changed, the id of a date may be that of another one. */
-async function heutiger({ alt, ganz, eingabe }: Editorstand): Promise<Termin | null> {
-  const { id, titel, konto, serienMaster } = alt!;
-  const serie = ganz ? id : serienMaster;
-  let termin: Termin | undefined;
-  if (serie) {
-    await befehle.sync_zubehoer({ konto });
-    const [tag] = tageVon({ ...alt!, beginnMs: eingabe.terminMs ?? alt!.beginnMs });
-    const dort = (await holeTermine(konto, tag, tag + 1)).filter(
-      (t) => t.serienMaster && tageVon(t)[0] === tag,
-    );
-    termin = dort.find((t) => t.serienMaster === serie) ?? dort.find((t) => t.titel === titel);
-  }
-  return befehle.termin_holen({ id: (ganz ? termin?.serienMaster : termin?.id) ?? id, konto });
-}
-
-const zusammen = [
-  ["titel"],
-  ["ort"],
-  ["nachricht"],
-  ["regel"],
-  ["beginnMs", "endeMs", "ganztaegig"],
-] as const;
-
-/** What was refused is opened as it is now, with what was typed. */
+/** The words that were typed, at the time at which it is now: another device may have moved it. */
 async function oeffneWieder(stand: Editorstand): Promise<void> {
-  const jetzt = await heutiger(stand).catch(() => null);
-  if (!jetzt) return editor.setze(stand);
   const { alt, eingabe } = stand;
-  const vorher = inhaltVon(alt!);
-  const getippt = zusammen.filter((felder) => felder.some((f) => eingabe[f] !== vorher[f])).flat();
+  const jetzt = alt && (await befehle.termin_holen({ id: alt.id, konto: alt.konto }).catch(() => null));
+  if (!jetzt) return editor.setze(stand);
+  const { beginnMs, endeMs, ganztaegig, wiederholung } = jetzt;
+  const wann = { beginnMs, endeMs, ganztaegig };
   editor.setze({
     ...stand,
-    // Two texts are put together when it is saved.
-    alt: getippt.includes("nachricht") ? { ...jetzt, nachricht: alt!.nachricht } : jetzt,
-    eingabe: { ...eingabe, ...inhaltVon(jetzt), ...Object.fromEntries(getippt.map((f) => [f, eingabe[f]])) },
+    alt: { ...alt, ...wann, wiederholung },
+    eingabe: { ...eingabe, ...wann, regel: wiederholung },
   });
 }
 
@@ -120,7 +93,8 @@ export async function speichere(stand: Editorstand): Promise<void> {
     meldeFehler(grund, `„${titel}“ ist ${nicht(grund)} gespeichert.`, {
       tat: {
         text: verschwunden ? "Neu anlegen" : "Bearbeiten",
-        tu: () => void (offen.alt && !ungewiss(grund) ? oeffneWieder(offen) : editor.setze(offen)),
+        // What the server has refused for a while can be saved as it is.
+        tu: () => void (grundVon(grund) === "sonst" ? oeffneWieder(offen) : editor.setze(offen)),
       },
     });
   }
