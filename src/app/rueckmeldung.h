@@ -23,8 +23,9 @@ std::string protokoll_kuerzen(std::string_view protokoll);
 // What the service made of a report.
 struct Vorgang {
   std::string url;
-  uint64_t nummer = 0;
+  uint64_t nummer = 0;  // 0: the service gave none
   FIELDS(url, nummer)
+  DEFAULTED(nummer)
 };
 
 // Hands a report to the service at this address. Nothing leaves the computer that isn't in the report.

@@ -64,10 +64,10 @@ TEST_F(Diagnose, AReportHoldsWhatWasShownAndTheLogNamesNobody) {
     EXPECT_THAT(gesendet, HasSubstr(umstaende[jedes].text_or())) << jedes;
   EXPECT_THAT(gesendet, Not(HasSubstr("erst danach")));
 
-  EXPECT_THAT(
-      klage("rueckmeldung_senden",
-            {{"titel", "Größere Schrift"}, {"text", "Bitte."}, {"art", "wunsch"}, {"mitProtokoll", false}}),
-      HasSubstr("Die Antwort des Dienstes war nicht zu lesen"));
+  const Json wunsch =
+      rufen("rueckmeldung_senden",
+            {{"titel", "Größere Schrift"}, {"text", "Bitte."}, {"art", "wunsch"}, {"mitProtokoll", false}});
+  EXPECT_EQ(wunsch["nummer"], Json(0));
 }
 
 }  // namespace

@@ -83,8 +83,8 @@ TEST(Rueckmeldungen, TheLogIsCutAtTheBeginningOfALine) {
   EXPECT_EQ(protokoll_kuerzen(std::string(4001, 'x')), "… (gekürzt)\n" + std::string(4000, 'x'));
 }
 
-TEST(Rueckmeldungen, ATicketNeedsItsAddressAndItsNumber) {
-  EXPECT_FALSE(base::from_json<Vorgang>(R"({"url":"https://x"})"));
+TEST(Rueckmeldungen, ATicketNeedsItsAddress) {
+  EXPECT_EQ(base::from_json<Vorgang>(R"({"url":"https://x"})").value().nummer, 0u);
   EXPECT_FALSE(base::from_json<Vorgang>(R"({"nummer":1})"));
 }
 
