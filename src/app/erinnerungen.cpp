@@ -133,16 +133,13 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
     if (jetzt < ab || beginn < jetzt - tag || (!puenktlich && jetzt >= std::max(ende, beginn + minute)))
       continue;
     std::string eigener = schluessel(termin, termin.id);
-    // Its id may be another one by now: the first date of a new series gets its own with the next sync, and
-    // all do when the mailbox moves. What the user did with its reminder holds on.
-    const std::string was = std::to_string(beginn) + " " + termin.titel;
+    // Until the next sync the first date of a new series goes by the id of the series. What the user did with
+    // its reminder holds on.
     if (!quittungen.contains(eigener))
-      if (const auto dort = std::ranges::find(
-              quittungen, was, [](const auto& jede) -> const std::string& { return jede.second.was; });
-          dort != quittungen.end())
-        quittungen.emplace(eigener, Quittung(dort->second));
+      if (const std::string serie = tamrek_core::serie_von(termin); !serie.empty())
+        if (auto frueher = quittungen.extract(schluessel(termin, serie)))
+          quittungen.emplace(eigener, frueher.mapped());
     Quittung& quittung = quittungen[eigener];
-    quittung.was = was;
     if (quittung.zuletztMs == 0) quittung.zuletztMs = jetzt;
     if (quittung.erledigt || jetzt < quittung.bisMs) continue;
     faellige.push_back({std::move(eigener), termin.account, termin.titel, beginn, termin.ganztaegig,

@@ -34,9 +34,7 @@ struct Quittung {
   int64_t bisMs = 0;      // not shown before; the end of a snooze
   bool gemeldet = false;
   int64_t zuletztMs = 0;  // when it was found due first, or when the user last closed it
-  std::string was;        // when and what, by which it is known again
-  FIELDS(erledigt, bisMs, gemeldet, zuletztMs, was)
-  DEFAULTED(was)
+  FIELDS(erledigt, bisMs, gemeldet, zuletztMs)
 };
 
 // The reminders of one account.

@@ -225,15 +225,9 @@ TEST_F(Erinnerungen, StaysClosedWhenAnotherDeviceHasMovedTheAppointment) {
     treffen.id = heute;
     EXPECT_THAT(um(jetzt + minute), IsEmpty()) << heute;
   }
-  // Its mailbox is on another server, and nobody knows what was called how.
-  ok(austragen(store, tamrek_store::Eintragsart::termin, ich, "t"));
-  treffen.id = "dort";
+  treffen.id = "daneben";  // another one, though it is called the same
   ok(termin_merken(store, treffen));
-  EXPECT_THAT(um(jetzt + minute), IsEmpty());
-  treffen.id = "daneben";
-  treffen.titel = "Anderes";
-  ok(termin_merken(store, treffen));
-  EXPECT_EQ(um(jetzt + minute).size(), 1u);
+  EXPECT_THAT(um(jetzt + minute), testing::SizeIs(1));
 }
 
 TEST_F(Erinnerungen, ADamagedSettingCountsAsNone) {
