@@ -53,6 +53,9 @@ Result<std::vector<ItemId>> Backend::vorhandene(const std::vector<ItemId>& ids) 
 Result<std::vector<Fundort>> Backend::wiederfinden(const Wiederkennung&, const std::vector<CollectionId>&) {
   return {};
 }
+Result<FolderId> Backend::folder_parent(const FolderId&) {
+  return unsupported("Dieser Anbieter sagt nicht, wo ein Ordner liegt.");
+}
 Result<void> Backend::folder_empty(const FolderId&) {
   return unsupported("Dieser Anbieter kann keinen Ordner leeren.");
 }

@@ -97,6 +97,8 @@ public:
   // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
   virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations,
                                                     const Anlauf& anlauf = {}) = 0;
+  // The folder that this one lies in; its id is none of folders() when it lies at the top.
+  virtual Result<FolderId> folder_parent(const FolderId& folder);
   virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good
   virtual Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                        const Neuanlage& anlage);

@@ -56,6 +56,7 @@ public:
 
   // ordner.cpp
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
+  Result<FolderId> folder_parent(const FolderId& folder) override;
   Result<void> folder_empty(const FolderId& folder) override;
   Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
                                const Neuanlage& anlage) override;

@@ -233,6 +233,14 @@ Result<bool> EwsBackend::hat_ordner(const FolderId& ordner) {
   return da;
 }
 
+Result<FolderId> EwsBackend::folder_parent(const FolderId& folder) {
+  const Ergebnis ergebnis = TRY(dienst_->verlangen(
+      lesen_kontext,
+      xml::stueck(R"(<m:GetFolder>{}<m:FolderIds><t:FolderId Id="{}"/></m:FolderIds></m:GetFolder>)",
+                  ordner_form({"folder:ParentFolderId"}), folder)));
+  return FolderId(ergebnis.erste().nachkomme("ParentFolderId").attribut("Id"));
+}
+
 Result<void> EwsBackend::folder_empty(const FolderId& folder) {
   TRY(dienst_->verlangen(leeren_kontext,
                          xml::stueck(R"(<m:EmptyFolder DeleteType="HardDelete" DeleteSubFolders="true">)"

@@ -121,6 +121,12 @@ Result<GraphBackend::Getan> GraphBackend::ausfuehren(const Mutation& mutation, c
   return std::visit(ausfuehrung, mutation);
 }
 
+Result<FolderId> GraphBackend::folder_parent(const FolderId& folder) {
+  const Json ordner =
+      TRY(zugang_.hole(zugang_.wurzel() + "/mailFolders/" + segment(folder) + "?$select=parentFolderId"));
+  return ordner["parentFolderId"].text_or();
+}
+
 // It may take half an hour. What is thrown away meanwhile isn't among what the user wanted to be gone for
 // good.
 Result<void> GraphBackend::folder_empty(const FolderId& folder) {

@@ -66,8 +66,7 @@ tamrek_store::Result<void> weggeworfenes_meiden(tamrek_store::Store& store, std:
   if (std::ranges::none_of(jetzt, eben_weggeworfen, &Folder::id)) return {};
   for (const auto& auftrag : TRY(outbox_offen(store, account))) {
     if (auftrag.ziel.empty() || !eben_weggeworfen(auftrag.ziel)) continue;
-    TRY(mark_dead(store, auftrag.client_token, "Der Zielordner liegt inzwischen im Papierkorb.",
-                  tamrek_store::haengt_ab));
+    TRY(mark_dead(store, auftrag.client_token, zielordner_weg, tamrek_store::haengt_ab));
     TRY(umzug_verbergen(store, auftrag.client_token));
   }
   return {};

@@ -22,6 +22,8 @@ tamrek_store::Result<void> mitziehen(tamrek_store::Store& store, std::string_vie
                                      const std::vector<tamrek_core::Folder>& bisher,
                                      const std::vector<tamrek_core::Folder>& jetzt);
 
+inline constexpr std::string_view zielordner_weg = "Den Zielordner gibt es nicht mehr.";
+
 // Another device has thrown a folder away into which a waiting job was to move something. Whoever has ordered
 // that still saw it in its place, and would lose the message with the bin: it stays where it is.
 tamrek_store::Result<void> weggeworfenes_meiden(tamrek_store::Store& store, std::string_view account,

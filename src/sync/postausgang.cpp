@@ -281,6 +281,7 @@ private:
     // After a power cut nobody would know of a letter, or as which draft it was sent.
     if (!arbeit.id()) TRY(store_.sichern());
     if (auto anders = TRY(inzwischen_anders(arbeit))) return std::move(*anders);
+    if (auto weg = TRY(ziel_weggeworfen(arbeit))) return std::move(*weg);
     if (arbeit.aendert() && !arbeit.anlauf.wird_vermerkt())
       arbeit.anlauf = anlauf(store_, engine_.account, arbeit.marke);
     MutationResult ergebnis = fragen(arbeit.aenderung, arbeit.anlauf);
@@ -295,6 +296,25 @@ private:
     }
     unvermerkt.emplace(arbeit.marke, ergebnis);
     return als_ausgang(ergebnis);
+  }
+
+  // Since the last listing, as in weggeworfenes_meiden. One look will do for all that is filed there now.
+  Result<std::optional<Ausgang>> ziel_weggeworfen(const Arbeit& arbeit) {
+    const FolderId& ziel = arbeit.inhalt.ziel;
+    if (!arbeit.ist(Auftragsart::Move) || vorhandene_ziele_.contains(ziel)) return std::nullopt;
+    const auto alle = TRY(mail_folders(store_, engine_.account));
+    FolderId hier = im_papierkorb(alle, ziel) ? "" : ziel;  // what is put into the bin goes there
+    for (size_t tiefe = 0; tiefe < alle.size(); ++tiefe) {
+      const auto ordner = std::ranges::find(alle, hier, &Folder::id);
+      if (ordner == alle.end() || ordner->role == FolderRole::inbox) break;
+      if (ordner->role == FolderRole::trash) return Aussichtslos{std::string(zielordner_weg)};
+      auto eltern = engine_.backend->folder_parent(hier);
+      if (!eltern && eltern.error().unbeantwortet()) return als_ausgang(MutationResult::from(eltern.error()));
+      if (!eltern) break;
+      hier = std::move(*eltern);
+    }
+    vorhandene_ziele_.insert(ziel);
+    return std::nullopt;
   }
 
   // The user threw the letter away when the provider may have had it already.
@@ -331,7 +351,7 @@ private:
     // Another device has sent it just now, and it is a letter.
     if (noch_da && nicht_gefunden && arbeit.ist(Auftragsart::DropDraft)) return Getan{*arbeit.id()};
     if (noch_da && nicht_gefunden && arbeit.ist(Auftragsart::Move))
-      return Aussichtslos{"Den Zielordner gibt es nicht mehr."};
+      return Aussichtslos{std::string(zielordner_weg)};
     return als_ausgang(ergebnis);
   }
 
@@ -654,6 +674,7 @@ private:
   int64_t now_;
   FlushReport report_;
   std::optional<bool> postfach_da_;  // once it was asked
+  std::set<FolderId> vorhandene_ziele_;
 };
 
 }  // namespace

@@ -213,6 +213,34 @@ TEST_F(Postausgang, WhatWasFiledWithoutANetworkIsFiledOnAnotherKindOfServer) {
   EXPECT_TRUE(bald([&] { return box.count("inbox") == 1 && liegt_in("inbox"); }));
 }
 
+TEST_F(Postausgang, NothingIsFiledInAFolderThatAnotherDeviceHasJustThrownAway) {
+  identitaet->sign_in_as(anna);
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
+  const auto kunden = box.create_folder("Kunden");
+  const auto vorher = box.folder(kunden)->parent;
+  starten(3000);
+  const std::function<bool()> wege[] = {[&] { return exchange().has_value(); },
+                                        [&] { return microsoft().has_value(); }};
+  for (const auto& verbinden : wege) {
+    ASSERT_TRUE(verbinden());
+    rufen("sync_now");
+    const Json alle = rufen("folders", {{"konto", anna}});
+    Json ziel;
+    for (size_t i = 0; i < alle.size(); ++i)
+      if (alle.at(i)["name"] == Json("Kunden")) ziel = alle.at(i)["id"];
+    box.folder(kunden)->parent = box.folder("deleteditems")->id;
+    rufen("verschieben", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}, {"ziel", ziel}});
+    EXPECT_TRUE(bald([&] {
+      const Json offen = rufen("postausgang");
+      return offen.size() == 1 && offen.at(0)["fehler"] == Json("Den Zielordner gibt es nicht mehr.");
+    })) << rufen("postausgang").write();
+    EXPECT_EQ(box.count("inbox"), 1u);
+    EXPECT_FALSE(nachricht("Angebot").is_null());
+    rufen("postausgang_verwerfen", {{"marke", rufen("postausgang").at(0)["marke"]}});
+    box.folder(kunden)->parent = vorher;
+  }
+}
+
 // The window with the answer was open already.
 TEST_F(Postausgang, WhatIsAnsweredOnAnotherKindOfServerIsMarkedThere) {
   identitaet->sign_in_as(anna);

@@ -64,6 +64,8 @@ struct Anbieter : Backend {
       std::erase_if(diese, [&](const Fundort& fund) { return std::ranges::count(ordner, fund.folder) == 0; });
     return diese;
   }
+  tamrek_core::Result<FolderId> folder_parent(const FolderId& folder) override { return eltern[folder]; }
+  std::map<FolderId, FolderId> eltern;
   bool erreichbar() override { return antwortet; }
   std::string fassung;  // of each message
   std::vector<Fundort> funde;
@@ -541,12 +543,16 @@ TEST_F(Postausgang, AMessageIsNotFiledInAFolderThatAnotherDeviceHasThrownAway) {
                            ordner("ablage", FolderRole::other, "kunden")};
   auto jetzt = bisher;
   jetzt[2].parent = "korb";
-  auftrag("a", weg);
-  auftrag("b", R"({"Move":{"id":"2","to":"alt"}})");
-  ASSERT_TRUE(weggeworfenes_meiden(engine.store, anna, bisher, jetzt));
-  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
-  EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error,
-            "Der Zielordner liegt inzwischen im Papierkorb.");
+  for (const bool beim_abgleich : {true, false}) {
+    ASSERT_TRUE(set_mail_folders(engine.store, anna, bisher));
+    auftrag("a", weg);
+    auftrag("b", R"({"Move":{"id":"2","to":"alt"}})");
+    anbieter->eltern = {{"alt", "korb"}, {"ablage", "kunden"}, {"kunden", "korb"}};
+    if (beim_abgleich) ASSERT_TRUE(weggeworfenes_meiden(engine.store, anna, bisher, jetzt));
+    EXPECT_EQ(leeren(), (Zahlen{1, 0, !beim_abgleich}));
+    EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error, "Den Zielordner gibt es nicht mehr.");
+    ASSERT_TRUE(engine.store.db().run("DELETE FROM outbox"));
+  }
 }
 
 // The folder's state is older than the message, so the provider has nothing to report.
