@@ -82,17 +82,10 @@ Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::stri
   return heutige_kennung(store.db(), account, id);
 }
 
-Result<std::vector<std::string>> fruehere_kennungen(Store& store, std::string_view account,
-                                                    std::string_view id) {
-  return store.db().all<std::string>(
-      "SELECT frueher FROM kennungen WHERE account = ?1 AND heute = ?2 ORDER BY nr", account, id);
-}
-
 Result<std::vector<std::string>> alle_kennungen(Store& store, std::string_view account, std::string_view id) {
-  const ItemId heute = TRY(heutige_kennung(store, account, id));
-  auto alle = TRY(fruehere_kennungen(store, account, heute));
-  alle.push_back(heute);
-  return alle;
+  return store.db().all<std::string>(
+      "SELECT ?2 UNION SELECT frueher FROM kennungen WHERE account = ?1 AND heute = ?2", account,
+      TRY(heutige_kennung(store, account, id)));
 }
 
 Result<bool> steht_hier(Store& store, Eintragsart art, std::string_view account, std::string_view id) {

@@ -13,9 +13,6 @@ bool noch_ohne_kennung(std::string_view id);
 
 // The id that the entry has by now; the same one when no other is known.
 Result<ItemId> heutige_kennung(Store& store, std::string_view account, std::string_view id);
-// What the entry that is called `id` now was called before, the oldest first.
-Result<std::vector<std::string>> fruehere_kennungen(Store& store, std::string_view account,
-                                                    std::string_view id);
 // All that the entry is and was called, for whoever holds one of these ids and a list that was read at
 // another time.
 Result<std::vector<std::string>> alle_kennungen(Store& store, std::string_view account, std::string_view id);

@@ -66,8 +66,7 @@ struct NotizDto {
   int64_t erstelltMs = 0, geaendertMs = 0;
   std::string ordner;
   bool nurHier = false;
-  std::vector<std::string> frueher;  // its former ids: what is being written in it may name one of them
-  FIELDS(id, titel, text, html, erstelltMs, geaendertMs, ordner, nurHier, frueher)
+  FIELDS(id, titel, text, html, erstelltMs, geaendertMs, ordner, nurHier)
 };
 
 struct NotizWegDto {

@@ -84,29 +84,17 @@ Result<std::vector<AufgabeDto>> aufgaben_zu_nachricht(Store& store, const Kontow
             aufgabe_dto);
 }
 
-namespace {
-
-Result<std::vector<NotizDto>> notiz_dtos(Store& store, const std::string& account,
-                                         std::vector<tamrek_core::Note> notizen) {
-  auto alle = je(std::move(notizen), notiz_dto);
-  for (NotizDto& jede : alle) jede.frueher = TRY(fruehere_kennungen(store, account, jede.id));
-  return alle;
-}
-
-}  // namespace
-
 Result<std::vector<NotizDto>> notizen(Store& store, const Kontowahl& konto, uint32_t grenze,
                                       const std::optional<std::string>& ordner) {
   const std::string account = TRY(gemeintes_konto(store, konto));
-  return notiz_dtos(store, account,
-                    TRY(ordner ? notizen_im_ordner(store, account, *ordner, grenze)
-                               : notizen_lesen(store, account, grenze)));
+  return je(TRY(ordner ? notizen_im_ordner(store, account, *ordner, grenze)
+                       : notizen_lesen(store, account, grenze)),
+            notiz_dto);
 }
 
 Result<std::vector<NotizDto>> notizen_suchen(Store& store, const Kontowahl& konto, std::string_view text,
                                              uint32_t grenze) {
-  const std::string account = TRY(gemeintes_konto(store, konto));
-  return notiz_dtos(store, account, TRY(notizen_finden(store, account, text, grenze)));
+  return je(TRY(notizen_finden(store, TRY(gemeintes_konto(store, konto)), text, grenze)), notiz_dto);
 }
 
 // ---- their folders

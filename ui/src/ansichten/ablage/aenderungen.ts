@@ -27,15 +27,11 @@ export function kennung({ konto, id, serienMaster }: Ort): string {
 
 export const schluessel = (e: Ort): string => gleichbleibend(kennung(e));
 
-/** All these ids are, or were, one entry's, the oldest first. */
-export function sindEins(konto: string, ids: readonly string[]): void {
-  const namen = ids.map((id) => kennung({ konto, id }));
-  const erster = namen.map((name) => ersteNamen.get(name)).find(Boolean) ?? namen[0]!;
-  for (const name of namen) if (name !== erster) ersteNamen.set(name, erster);
-}
-
 /** The program knows former ids, too: only what is shown has to stay the same thing. */
-export const benenneUm = (e: Ort, id: string): void => sindEins(e.konto, [e.id, id]);
+export function benenneUm(e: Ort, id: string): void {
+  const [hier, neu] = [schluessel(e), kennung({ ...e, id })];
+  if (neu !== hier) ersteNamen.set(neu, hier);
+}
 
 /** From now on the ids of its dates are others', and only those for which `name` has one keep a former name. */
 export function benenneSerie<T extends Ort>(

@@ -1,18 +1,15 @@
 import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
-import { schluessel, sindEins } from "../ablage/aenderungen";
+import { heutigesKonto } from "../../zustand/postfach";
+import { benenneUm, schluessel } from "../ablage/aenderungen";
 import { Bestand } from "../ablage/bestand";
 import type { Fach } from "../ablage/fach";
-import { istLeer, nameVon, type Notiz, type Zettel } from "./zettel";
+import { istLeer, nameVon, zettel, type Notiz, type Zettel } from "./zettel";
 
 const neuere = (a: Notiz, b: Notiz) => b.geaendertMs - a.geaendertMs;
 
 const mitKonto = (konto: string) => (alle: Awaited<ReturnType<typeof befehle.notizen>>) =>
-  alle.map((n): Notiz => {
-    // Whoever has moved it: what is open here, and what is being written in it, is the same note.
-    sindEins(konto, [...n.frueher, n.id]);
-    return { ...n, konto };
-  });
+  alle.map((n): Notiz => ({ ...n, konto }));
 
 /** The newest notes of an account, and those of the chosen folder, which may be older than all of them. */
 async function neueste(konto: string): Promise<Notiz[]> {
@@ -23,6 +20,10 @@ async function neueste(konto: string): Promise<Notiz[]> {
     ordner ? befehle.notizen({ konto, ordner }) : [],
   ]);
   const da = new Set(alle.map((n) => n.id));
+  // Somebody may have moved one that is being written: it stays the same note.
+  for (const { id, konto: damals } of Object.values(zettel.lies()))
+    if (id !== null && heutigesKonto(damals) === konto && !da.has(id))
+      for (const heute of await befehle.message_kennungen({ id, konto })) benenneUm({ konto, id }, heute);
   return mitKonto(konto)([...alle, ...hier.filter((n) => !da.has(n.id))]);
 }
 
@@ -76,7 +77,6 @@ export function mitZetteln(
       konto: z.konto,
       ordner: z.ordner,
       nurHier: z.nurLokal,
-      frueher: [],
       erstelltMs: z.seit,
       ...geschrieben(z),
     })),

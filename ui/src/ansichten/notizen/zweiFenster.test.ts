@@ -42,8 +42,9 @@ vi.mock("../../befehle", () => ({
       await warte(Math.random() * 10);
       return { fassung, wert: null };
     },
-    notizen: async () => programm.notizen.map((n) => ({ frueher: [], ...n })),
+    notizen: async () => programm.notizen.map((n) => ({ ...n })),
     notizordner: async () => [],
+    message_kennungen: async ({ id }: { id: string }) => [id, "woanders"],
     notiz_merken: async ({
       id,
       formular,
@@ -131,6 +132,16 @@ test("what is typed during a save follows it, and nothing is kept beside the mai
   expect(programm.notizen.map((n) => n.text)).toEqual(["eins und mehr"]);
   expect(f.zettel.lies()).toEqual({});
   expect([...programm.blaetter.values()].map((b) => b.wert)).toEqual([""]);
+});
+
+test("a note that somebody moves while it is written stays one", async () => {
+  const f = await fenster();
+  f.schreibe("<p>eins</p>", f.text());
+  await f.sichere();
+  programm.notizen[0]!.id = "woanders";
+  const { mitZetteln, notizen } = await import("./notizen");
+  const liste = await notizen.quelle.eintraege("ich");
+  expect(mitZetteln(liste, f.zettel.lies(), null, true).map((n) => n.id)).toEqual(["woanders"]);
 });
 
 // The saving of an earlier run is refused while this one's is under way: the sheet gets back what it had grown from.
