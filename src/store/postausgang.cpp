@@ -74,9 +74,7 @@ Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uin
   // What is done with a draft waits until the provider has it, and so knows it by another id than the mark of
   // its job. An edit that waits for a letter doesn't hold up the later ones of its message.
   return store.db().all<Auftrag>(
-      "SELECT client_token, attempts, art, nachricht, "
-      "ifnull((SELECT begonnen FROM outbox_begonnen b WHERE b.client_token = o.client_token), 0) AS begonnen "
-      "FROM outbox o WHERE done_at IS NULL AND account = ?1 "
+      "SELECT client_token, attempts, art FROM outbox o WHERE done_at IS NULL AND account = ?1 "
       "AND attempts < ?5 AND NOT " RUHT
       " AND NOT (art = 'Move' AND ziel IN (SELECT value FROM json_each(?6))) "
       "AND NOT EXISTS (SELECT 1 FROM outbox v WHERE v.client_token IN (o.nach, o.nachricht) "
@@ -84,8 +82,7 @@ Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uin
       "AND NOT EXISTS (SELECT 1 FROM outbox f WHERE f.account = o.account AND f.nachricht = o.nachricht "
       "AND f.nachricht <> '' AND f.nach = '' AND f.done_at IS NULL AND f.attempts < ?5 "
       "AND (f.created_at, f.rowid) < (o.created_at, o.rowid)) "
-      "ORDER BY begonnen > 0, client_token = ?7, art = 'TakeBack', NOT " IST_POST
-      ", created_at, rowid LIMIT ?2",
+      "ORDER BY client_token = ?7, art = 'TakeBack', NOT " IST_POST ", created_at, rowid LIMIT ?2",
       account, n, reihe.now, laengste_ruhe_ms, haengt_ab, base::to_json(reihe.geschlossen), reihe.zuletzt);
 }
 
@@ -101,12 +98,6 @@ Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store, std::string_vi
       "AND "
       "done_at IS NULL",
       client_token);
-}
-
-Result<void> begonnen_merken(Store& store, std::string_view client_token, uint32_t begonnen) {
-  if (begonnen == 0)
-    return store.db().run("DELETE FROM outbox_begonnen WHERE client_token = ?1", client_token);
-  return store.db().run("INSERT OR REPLACE INTO outbox_begonnen VALUES (?1, ?2)", client_token, begonnen);
 }
 
 Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,

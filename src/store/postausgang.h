@@ -33,9 +33,7 @@ struct Auftrag {
   std::string client_token;
   uint32_t attempts = 0;
   std::optional<tamrek_core::Auftragsart> art;
-  ItemId nachricht;       // that it changes
-  uint32_t begonnen = 0;  // how often without an end
-  FIELDS(client_token, attempts, art, nachricht, begonnen)
+  FIELDS(client_token, attempts, art)
 };
 
 struct Auftragsinhalt {
@@ -95,8 +93,7 @@ struct Reihe {
   std::string zuletzt = {};                // the job that goes after all others
 };
 // Those that can be carried out now: letters first, and of the edits of one message the oldest. What was
-// discarded comes after them: the provider may have to be asked for seconds what became of it. What may have
-// ended the program comes last.
+// discarded comes last: the provider may have to be asked for seconds what became of it.
 Result<std::vector<Auftrag>> pending(Store& store, std::string_view account, uint32_t n, const Reihe& reihe);
 // In how many milliseconds the next one can be tried again; none when none waits for that.
 Result<std::optional<int64_t>> naechster_versuch(Store& store, std::string_view account, int64_t now);
@@ -107,8 +104,6 @@ Result<std::optional<Auftragsinhalt>> outbox_inhalt(Store& store,
 // isn't so, or no longer.
 Result<std::shared_ptr<void>> outbox_beginnen(Store& store, std::string_view client_token,
                                               bool verworfen = false);
-// See base/absturz.h.
-Result<void> begonnen_merken(Store& store, std::string_view client_token, uint32_t begonnen);
 Result<void> mark_done_mit_kennung(Store& store, std::string_view client_token, int64_t time,
                                    const std::optional<ItemId>& new_id);
 // The draft that was made of a letter on its way; none when the next attempt has to make another one.

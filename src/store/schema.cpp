@@ -57,8 +57,8 @@ constexpr const char* schritte[] = {
     R"(ALTER TABLE aufgaben ADD COLUMN quelle_konto TEXT NOT NULL DEFAULT '';
        DROP INDEX aufgaben_quelle;
        CREATE INDEX aufgaben_quelle ON aufgaben (quelle_nachricht))",
-    // How often a job was begun without an end. In a row of the outbox all attachments would be written again.
-    "CREATE TABLE outbox_begonnen (client_token TEXT PRIMARY KEY, begonnen INTEGER NOT NULL) WITHOUT ROWID"};
+    "CREATE TABLE outbox_begonnen (client_token TEXT PRIMARY KEY, begonnen INTEGER NOT NULL) WITHOUT ROWID",
+    "DROP TABLE IF EXISTS outbox_begonnen"};
 
 constexpr int64_t bekannt = erste_fassung + std::ssize(schritte) - 1;
 

@@ -74,8 +74,7 @@ public:
   std::string ohne_antwort;
   // What the provider has carried out and the own database couldn't note, by the marks of the jobs.
   std::map<std::string, tamrek_core::MutationResult> unvermerkt;
-  std::set<std::string> begonnene;  // jobs of which it couldn't note that they have ended
-  std::mutex zubehoer;              // held while calendar, contacts, tasks and notes are fetched
+  std::mutex zubehoer;  // held while calendar, contacts, tasks and notes are fetched
 
 private:
   mutable std::recursive_mutex mutex_;

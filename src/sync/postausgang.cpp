@@ -1,12 +1,9 @@
 #include <algorithm>
 #include <exception>
 #include <map>
-#include <mutex>
 #include <set>
 #include <variant>
 
-#include "base/absturz.h"
-#include "base/at_end.h"
 #include "base/leistung.h"
 #include "base/zeit.h"
 #include "core/entwurf.h"
@@ -115,7 +112,7 @@ private:
         if (versucht.size() == limit) return {};
         versucht.insert(auftrag.client_token);
         try {
-          TRY(beginnen(auftrag));
+          TRY(erledigen(auftrag));
         } catch (const std::exception& defekt) {
           TRY(abgebrochen(auftrag.client_token, defekt.what()));
         }
@@ -149,27 +146,6 @@ private:
     // What somebody else may undo. Nobody takes an answer back.
     bool aendert() const { return id() && !nimmt_entwurf_weg() && !ist(Auftragsart::MarkAnswered); }
   };
-
-  Result<void> beginnen(const Auftrag& auftrag) {
-    const std::string& marke = auftrag.client_token;
-    auto& begonnene = engine_.absprache->begonnene;
-    const uint32_t begonnen = begonnene.contains(marke) ? 0 : auftrag.begonnen;
-    if (base::beendet_das_programm(begonnen)) {
-      TRY(nachlesen_vormerken(store_, engine_.account, auftrag.nachricht));
-      TRY(auftrag.art == Auftragsart::TakeBack ? ungewiss_zurueckgenommen(marke)
-                                               : aufgeben(marke, std::string(base::zweimal_beendet)));
-      return begonnen_merken(store_, marke, 0);  // the user may insist
-    }
-    static std::mutex einer_zugleich;
-    std::unique_lock allein(einer_zugleich, std::defer_lock);
-    if (begonnen > 0) allein.lock();
-    begonnene.insert(marke);
-    (void)begonnen_merken(store_, marke, begonnen + 1);  // without it the letter goes all the same
-    const base::AtEnd vorbei([&] {
-      if (begonnen_merken(store_, marke, 0)) begonnene.erase(marke);
-    });
-    return erledigen(auftrag);
-  }
 
   Result<void> erledigen(const Auftrag& auftrag) {
     const std::string& marke = auftrag.client_token;
@@ -588,7 +564,9 @@ private:
       TRY(mark_abgelegt(store_, arbeit.marke, std::nullopt, ""));
     ++(ausgang.nochmal && versuche < tamrek_store::haengt_ab ? report_.retrying : report_.given_up);
     if (versuche < tamrek_store::haengt_ab) return {};
-    if (arbeit.ist(Auftragsart::TakeBack)) return ungewiss_zurueckgenommen(arbeit.marke);
+    // Nobody can tell what became of the letter: the draft that it went on with is worth more than a guess.
+    if (arbeit.ist(Auftragsart::TakeBack))
+      return zurueckgenommen(store_, arbeit.marke, engine_.account, std::nullopt, "");
     if (nimmt_weg(arbeit.aenderung.front())) TRY(nachlesen_vormerken(store_, engine_.account, *arbeit.id()));
     return zurueckstellen(arbeit.marke);
   }
@@ -596,10 +574,6 @@ private:
   Result<void> vermerken(const Arbeit& arbeit, const Aussichtslos& ausgang) {
     if (const ItemId* id = arbeit.id()) TRY(nachlesen_vormerken(store_, engine_.account, *id));
     return aufgeben(arbeit.marke, ausgang.grund);
-  }
-  // Nobody can tell what became of the letter: the draft that it went on with is worth more than a guess.
-  Result<void> ungewiss_zurueckgenommen(const std::string& marke) {
-    return zurueckgenommen(store_, marke, engine_.account, std::nullopt, "");
   }
   Result<void> aufgeben(const std::string& marke, const std::string& grund) {
     TRY(mark_dead(store_, marke, grund, tamrek_store::haengt_ab));

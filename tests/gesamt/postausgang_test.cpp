@@ -6,8 +6,6 @@
 #include "store/datenbank.h"
 
 using base::Json;
-using testing::HasSubstr;
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -57,30 +55,6 @@ TEST_F(Postausgang, AnEditThatIsGivenUpIsUndoneInTheLocalCopy) {
   programm->rufen("postausgang_erneut",
                   Json::object({{"marke", programm->rufen("postausgang").at(0)["marke"]}}));
   EXPECT_TRUE(bald([&] { return mails().size() == 0; }));
-}
-
-// What crashes the program must not do so at each start, and is no reason to lose a letter.
-TEST_F(Postausgang, ALetterThatTheProgramEndedOverTwiceWaitsForTheUser) {
-  starten(3000);
-  ASSERT_TRUE(exchange());
-  rufen("sync_now");
-  ews.fault({.kind = server::Fault::Kind::delay, .match = "CreateItem", .duration = 5min, .times = -1});
-  sende("Absturz");
-  for (const int mal : {1, 2}) {
-    const auto db = tamrek_store::Datenbank::open(daten / "TAMREK" / "tamrek.db").value();
-    ASSERT_TRUE(bald(
-        [&] { return db->one<int>("SELECT ifnull(max(begonnen), 0) FROM outbox_begonnen").value() == mal; }));
-    programm->abbrechen();
-    starten(3000);
-  }
-  ASSERT_TRUE(bald([&] { return rufen("postausgang").at(0)["haengt"] == Json(true); }));
-  EXPECT_THAT(rufen("postausgang").at(0)["fehler"].text_or(), HasSubstr("endete dabei zweimal"));
-  ews.clear_faults();
-  sende("Angebot");
-  EXPECT_TRUE(bald([&] { return versandt() == std::vector<std::string>{"Angebot"}; }));
-  rufen("postausgang_erneut", {{"marke", rufen("postausgang").at(0)["marke"]}});
-  EXPECT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
-  EXPECT_THAT(versandt(), testing::UnorderedElementsAre("Angebot", "Absturz"));
 }
 
 // Nobody waits for the next sync to see that his letter is out.

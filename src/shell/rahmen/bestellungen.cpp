@@ -4,7 +4,6 @@
 #include <future>
 #include <utility>
 
-#include "base/absturz.h"
 #include "base/grund.h"
 #include "base/leistung.h"
 #include "base/unicode.h"
@@ -124,7 +123,7 @@ bool Bestellungen::abarbeiten(Reihe& reihe) {
 
 bool Bestellungen::erste_ausfuehren(Reihe& reihe) {
   Bestellung& erste = reihe.bestellungen.front();  // only this thread takes or changes it
-  const bool aufgegeben = base::beendet_das_programm(erste.begonnen);
+  const bool aufgegeben = erste.begonnen >= 2;
   if (!aufgegeben) ++erste.begonnen;
   ablage_.merken(erste.blatt, base::to_json(erste), "", 0);
   ablage_.sichern(erste.blatt);

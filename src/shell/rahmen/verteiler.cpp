@@ -8,7 +8,6 @@
 #include "app/leser.h"
 #include "app/leser/ablage.h"
 #include "app/postfaecher.h"
-#include "base/absturz.h"
 #include "base/grund.h"
 #include "base/haltung.h"
 #include "base/leistung.h"
@@ -85,7 +84,8 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
               },
           .aufgeben =
               [this](const std::string& name) {
-                return abgerissen(*nach_name_.at(name), std::string(base::zweimal_beendet));
+                return abgerissen(*nach_name_.at(name),
+                                  "Das Programm endete dabei zweimal. Bitte sieh nach, ob es geschehen ist.");
               },
           .heute =
               [state](const std::string& konto, const std::string& id) {
