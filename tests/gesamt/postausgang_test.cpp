@@ -342,26 +342,6 @@ TEST_F(Postausgang, ADiscardedLetterGivesItsDraftBack) {
   EXPECT_TRUE(versandt().empty());
 }
 
-// The next sync by itself is minutes away.
-TEST_F(Postausgang, ALetterGoesAtOnceThoughItsMailboxHasMovedSinceItWasADraft) {
-  const std::function<bool()> wege[] = {[&] { return exchange().has_value(); },
-                                        [&] { return microsoft().has_value(); }};
-  identitaet->sign_in_as("");
-  for (const auto& verbinden : wege) {
-    starten(1);
-    ASSERT_TRUE(verbinden());
-    rufen("sync_now");
-    Json brief;
-    ASSERT_NO_FATAL_FAILURE(sichere_entwurf(brief));
-    const size_t vorher = versandt().size();
-    box.move_away();
-    programm->rufen("senden", brief);
-    EXPECT_TRUE(bald([&] {
-      return versandt().size() == vorher + 1 && box.count("drafts") == 0 && rufen("postausgang").size() == 0;
-    })) << rufen("postausgang").write();
-  }
-}
-
 // Microsoft 365 gets large files after the letter. Who finds it in the drafts without them would send it so.
 TEST_F(Postausgang, ALetterWhoseFileIsRefusedIsNoDraftWithoutIt) {
   identitaet->sign_in_as(anna);

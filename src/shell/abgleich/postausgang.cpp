@@ -11,14 +11,12 @@
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "base/zeit.h"
-#include "shell/abgleich/abgleichtakt.h"
 #include "shell/abgleich/pflege.h"
 #include "shell/abgleich/postfachlagen.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
 #include "store/konten.h"
 #include "store/postausgang.h"
-#include "sync/ordnerwechsel.h"
 
 namespace tamrek {
 
@@ -88,9 +86,6 @@ tamrek_app::Result<uint64_t> postausgang_leeren(AppState& state, const std::stri
   const int64_t seit = laufzeit_ms();
   const auto bericht = TRY(postfach.postausgang_leeren(now_ms()));
   if (bericht.ohne_antwort) {
-    // The sync sends what waits before it reads all else.
-    if (*bericht.ohne_antwort == tamrek_sync::andere_kennungen())
-      state.postausgang->laeufe.lock_trotzdem()->abgleich.wake();
     ohne_antwort_nochmal(state, konto, *bericht.ohne_antwort);
     anmeldung_melden(state, postfach, *bericht.ohne_antwort, seit);
   } else {
@@ -194,11 +189,7 @@ bool verteilen(AppState& state) {
 }  // namespace
 
 Postausgang::Postausgang(AppState& state)
-    : laeufe(Laeufe{.alle = {*state.pool, "Postausgang", [&state] { return verteilen(state); }},
-                    .abgleich = {*state.pool, "Abgleich", [&state] {
-                                   if (abgleichen(state)) ++*state.sync_stand;
-                                   return true;
-                                 }}}) {}
+    : laeufe(Laeufe{.alle = {*state.pool, "Postausgang", [&state] { return verteilen(state); }}}) {}
 
 void nach_dem_verwerfen(AppState& state) {
   postausgang_melden(state);

@@ -18,8 +18,7 @@ struct Postausgang {
   explicit Postausgang(AppState& state);
 
   struct Laeufe {
-    base::Worker alle;      // wakes those of the mailboxes
-    base::Worker abgleich;  // where a job needs the ids that only a sync leads to
+    base::Worker alle;  // wakes those of the mailboxes
     std::map<std::string, base::Worker> je_konto;
     struct Wiederholung {
       int64_t um = 0;      // by laufzeit_ms(); 0 when none is to come
