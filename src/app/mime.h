@@ -29,6 +29,7 @@ std::string nachricht(const Nachrichtenteile& teile, int64_t zeit, std::string_v
 // For messages of the form that nachricht() gives; this is no general reader.
 std::optional<std::string> kopf_feld(std::string_view mime, std::string_view name);
 std::string rumpf_text(std::string_view mime);  // the plain text, at most 2000 characters of it
+NeueSendung sendung(std::string_view mime);     // as it came from the composer
 
 // Of file contents from the user interface: no white space; padding may be missing, but not be wrong.
 std::optional<std::string> b64_dekodieren(std::string_view text);

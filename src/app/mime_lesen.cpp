@@ -2,6 +2,8 @@
 #include "base/bytes.h"
 #include "base/unicode.h"
 #include "core/mimekopf.h"
+#include "core/mimeteil.h"
+#include "core/zerlegen.h"
 
 namespace tamrek_app::mime {
 
@@ -49,6 +51,35 @@ std::string rumpf_text(std::string_view mime) {
   if (!text || !base::is_valid_utf8(*text)) return "";
   const std::string zeilen = base::replace_all(*text, umbruch, "\n");
   return std::string(base::trim_end(base::first_chars(zeilen, max_zeichen)));
+}
+
+NeueSendung sendung(std::string_view mime) {
+  const std::string kopf = base::replace_all(mime.substr(0, mime.find("\r\n\r\n")), "\r\n ", " ");
+  const auto leute = [&](std::string_view feld) {
+    std::vector<std::string> alle;
+    for (const auto& [adresse, name] : tamrek_core::mime_personen_aus(mime_wert(kopf, feld).value_or("")))
+      alle.push_back(name ? *name + " <" + adresse + ">" : adresse);
+    return alle;
+  };
+  NeueSendung sendung{.an = leute("To:"),
+                      .cc = leute("Cc:"),
+                      .bcc = leute("Bcc:"),
+                      .betreff = mime_lesbar(mime_wert(kopf, "Subject:").value_or("")),
+                      .html = {},
+                      .anhaenge = {}};
+  for (const std::string_view verweis : base::split(mime_wert(kopf, "References:").value_or(""), ' '))
+    sendung.verweise.emplace_back(verweis);
+  if (const auto html = tamrek_core::mimeteil(mime, "text/html"))
+    sendung.html = base::replace_all(html->inhalt, umbruch, "\n");
+  for (const tamrek_core::Datei& datei : tamrek_core::zerlegen(mime).dateien) {
+    const std::string base64 = base::replace_all(datei.base64, umbruch, "");
+    if (datei.kennung.empty())
+      sendung.anhaenge.push_back({datei.name, datei.art, base::base64_decode_lenient(base64).value_or("")});
+    else
+      sendung.html =
+          base::replace_all(sendung.html, "cid:" + datei.kennung, "data:" + datei.art + ";base64," + base64);
+  }
+  return sendung;
 }
 
 std::optional<std::string> b64_dekodieren(std::string_view text) {

@@ -54,6 +54,13 @@ Result<std::optional<Nachrichtenstelle>> gesendete_kopie(Store& store, std::stri
       marke, tamrek_core::internet_id_der_post(marke), uhren_gehen_anders);
 }
 
+Result<std::optional<AbgelehnterBrief>> abgelehnter_brief(Store& store, std::string_view marke) {
+  return store.db().first<AbgelehnterBrief>(
+      "SELECT account, payload FROM outbox WHERE client_token = ?1 AND done_at IS NULL AND art = 'Send' "
+      "AND attempts > 0 AND new_id IS NULL",
+      marke);
+}
+
 Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,
                               std::string_view fassung, std::string_view nach, int64_t now) {
   auto auftrag = NeuerAuftrag::aus("ersetzt-" + std::string(nach), AccountId(account),
@@ -95,7 +102,6 @@ Result<void> ersatz_aufheben(Store& store, std::string_view nach) {
       TRY(outbox_verwerfen(store, marke));
     }
     TRY(store.db().run("DELETE FROM outbox WHERE art = 'DropDraft' AND nach = ?1", nach));
-    if (!nur_hier(nach)) return {};
     TRY(store.db().run("UPDATE outbox SET done_at = ?2 WHERE done_at IS NULL AND nachricht = ?1", nach,
                        store.jetzt()));
     return store.db().run("DELETE FROM messages WHERE account IN (SELECT id FROM accounts) AND id = ?1",

@@ -33,6 +33,13 @@ Result<bool> ist_entwurf(Store& store, std::string_view account, std::string_vie
 // What lies here of a letter, by the mark of the job that has sent it.
 Result<std::optional<Nachrichtenstelle>> gesendete_kopie(Store& store, std::string_view marke);
 
+struct AbgelehnterBrief {
+  AccountId konto;
+  std::string mime;
+  FIELDS(konto, mime)
+};
+Result<std::optional<AbgelehnterBrief>> abgelehnter_brief(Store& store, std::string_view marke);
+
 // Hides the draft and queues the job that takes it away once the job `nach` is through, unless it has another
 // version by then. For a transaction.
 Result<void> entwurf_ersetzen(Store& store, std::string_view account, std::string_view id,

@@ -1,4 +1,5 @@
 #include "app/mime.h"
+#include "app/texte.h"
 
 #include <gtest/gtest.h>
 
@@ -123,6 +124,13 @@ TEST(Mime, OtherReadersFindWhatWasWritten) {
     EXPECT_EQ(kopf_feld(mail, "subject"), "Grüße  Cc: boese@x.de");
     EXPECT_EQ(kopf_feld(mail, "Cc"), std::nullopt);
     EXPECT_EQ(rumpf_text(mail), text);
+    if (!fall.html) continue;
+    const NeueSendung wieder = sendung(mail);
+    EXPECT_EQ(personen(wieder.bcc), bcc);
+    teile.betreff = wieder.betreff;
+    teile.html = wieder.html;
+    teile.anhaenge = wieder.anhaenge;
+    EXPECT_EQ(nachricht(teile, zeit, "qd-1"), mail);
   }
 }
 

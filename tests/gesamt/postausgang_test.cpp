@@ -342,6 +342,57 @@ TEST_F(Postausgang, ADiscardedLetterGivesItsDraftBack) {
   EXPECT_TRUE(versandt().empty());
 }
 
+// A server that takes nothing of it takes no draft either.
+TEST_F(Postausgang, ARefusedLetterThatIsDiscardedIsADraftAsItWasLast) {
+  identitaet->sign_in_as(anna);
+  const struct {
+    std::function<bool()> verbinden;
+    server::HttpServer& dienst;
+    const char* abgelehnt;
+    size_t dort;
+  } faelle[] = {{[&] { return exchange().has_value(); }, ews, "SendItem", 1},
+                {[&] { return exchange().has_value(); }, ews, "CreateItem", 0},
+                {[&] { return microsoft().has_value(); }, graph, "/send", 1}};
+  size_t gesendet = 0;
+  for (const auto& [verbinden, dienst, abgelehnt, dort] : faelle) {
+    SCOPED_TRACE(abgelehnt);
+    starten(3000);
+    ASSERT_TRUE(verbinden());
+    rufen("sync_now");
+    Json brief;
+    ASSERT_NO_FATAL_FAILURE(sichere_entwurf(brief));
+    brief.set("html", "<p>Anbei der Plan.</p>");
+    brief.set(
+        "anhaenge",
+        Json::list({Json::object({{"name", "Plan.pdf"}, {"art", "application/pdf"}, {"daten", "QUJD"}})}));
+    dienst.fault({.kind = server::Fault::Kind::refuse, .match = abgelehnt, .status = 400, .times = -1});
+    programm->rufen("senden", brief);
+    ASSERT_TRUE(bald([&] { return rufen("postausgang").at(0)["versuche"] != Json(0); }));
+    const Json marke = rufen("postausgang").at(0)["marke"];
+    EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}, {"vielleichtGesendet", false}}), Json(true));
+    const auto entwurf = [&] {
+      return rufen("entwurf_oeffnen", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}})["nachricht"];
+    };
+    EXPECT_TRUE(bald([&] { return entwurf()["html"].text_or().contains("Anbei der Plan."); }));
+    EXPECT_EQ(entwurf()["anhaenge"].size(), 1u);
+    EXPECT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 1 - dort; }));
+    EXPECT_EQ(rufen("messages", {{"konto", anna}}).size(), 1 + gesendet);
+    programm->abbrechen();
+
+    dienst.clear_faults();
+    starten(3000);
+    EXPECT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
+    const Json offen = rufen("entwurf_oeffnen", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}});
+    brief.set(
+        "ersetzt",
+        Json::object({{"konto", anna}, {"id", offen["nachricht"]["id"]}, {"fassung", offen["fassung"]}}));
+    programm->rufen("senden", brief);
+    EXPECT_TRUE(bald([&] { return box.count("drafts") == 0 && rufen("postausgang").size() == 0; }));
+    EXPECT_EQ(versandt().size(), ++gesendet);
+    programm->abbrechen();
+  }
+}
+
 // Microsoft 365 gets large files after the letter. Who finds it in the drafts without them would send it so.
 TEST_F(Postausgang, ALetterWhoseFileIsRefusedIsNoDraftWithoutIt) {
   identitaet->sign_in_as(anna);

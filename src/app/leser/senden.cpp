@@ -181,6 +181,15 @@ Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, Neue
   return auftrag_einreihen(store, TRY(heutiges_konto(store, konto)), std::move(sendung), now, false);
 }
 
+Result<void> abgelehntes_behalten(Store& store, std::string_view marke, int64_t now) {
+  const auto brief = TRY(abgelehnter_brief(store, marke));
+  if (!brief) return {};
+  NeueSendung sendung = mime::sendung(brief->mime);
+  sendung.ersetzt = {.konto = brief->konto, .id = std::string(marke), .fassung = ""};
+  TRY(entwurf_speichern(store, brief->konto, std::move(sendung), now));
+  return {};
+}
+
 // ---- the note that a drafted answer exists
 
 Result<void> entwurf_vermerken(Store& store, const Kontowahl& konto, std::string_view id,

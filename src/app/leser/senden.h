@@ -25,6 +25,9 @@ Result<std::string> briefmarke(Store& store, std::string_view kennung, bool send
 Result<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden);
 Result<std::string> senden_voll(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);
 Result<std::string> entwurf_speichern(Store& store, const Kontowahl& konto, NeueSendung sendung, int64_t now);
+// To be called before the job `marke` is discarded: a letter that its server refuses becomes a draft, in
+// place of the one that it went on with.
+Result<void> abgelehntes_behalten(Store& store, std::string_view marke, int64_t now);
 
 // The answer that was prepared for a message is kept with it until the message is answered.
 inline constexpr std::string_view entwurf_art = "entwurf";

@@ -91,9 +91,9 @@ Result<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
 
 // `vielleichtGesendet` is what the user was told when he was asked: the letter may have gone out since.
 Result<bool> auftrag_verwerfen(AppState& state, std::string marke, std::optional<bool> vielleicht_gesendet) {
-  auto leser = TRY(sperren(*state.leser, "leser"));
-  if (!TRY(auftrag_verwerfen_falls_offen(*leser, marke, vielleicht_gesendet.value_or(true)))) return false;
-  leser.loslassen();
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));  // its own: letters may be large
+  TRY(abgelehntes_behalten(leser, marke, now_ms()));
+  if (!TRY(auftrag_verwerfen_falls_offen(leser, marke, vielleicht_gesendet.value_or(true)))) return false;
   nach_dem_verwerfen(state);
   return true;
 }

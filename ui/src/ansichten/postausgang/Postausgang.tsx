@@ -44,7 +44,9 @@ function folge(a: Ausgangsauftrag): { titel: string; text: string } {
       titel: `„${a.betreff}“ verwerfen?`,
       text: a.vielleichtGesendet
         ? "Vielleicht ging die Nachricht schon hinaus: Dann steht sie bald bei den gesendeten. Sonst wird sie nicht gesendet und ist danach weg."
-        : "Die Nachricht wird nicht gesendet und ist danach weg. Gibt es davon noch einen früher gespeicherten Entwurf, steht er dann wieder bei den Entwürfen.",
+        : a.versuche
+          ? "Die Nachricht wird nicht gesendet und steht danach bei den Entwürfen, wie sie zuletzt war."
+          : "Die Nachricht wird nicht gesendet und ist danach weg. Gibt es davon noch einen früher gespeicherten Entwurf, steht er dann wieder bei den Entwürfen.",
     };
   if (!a.nachricht)
     return {
