@@ -23,11 +23,6 @@ bool ist_null(std::string_view wert) {
   return wert.contains('0') && wert.find_first_of("123456789") == wert.npos;
 }
 
-// "6pt", ".5em", "30%"
-bool ist_laenge(std::string_view wert) {
-  return !wert.empty() && std::string_view("0123456789.").contains(wert[0]) && !ist_null(wert);
-}
-
 bool ist_namenszeichen(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_' ||
          (c & 0x80) != 0;
@@ -86,22 +81,16 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
     const auto ist = [&](Merkmal merkmal, bool ja) {
       setzen(merkmal, {rang + (ausruf == alles.npos ? 0 : wichtig), ja});
     };
-    const bool rueckt = name == "margin" || name == "margin-left" || name == "margin-right" ||
-                        name == "padding" || name == "padding-left" || name == "padding-right" ||
-                        name == "width" || name == "min-width";
-    if ((rueckt && wert.find_first_of("123456789") != wert.npos) ||
-        (name == "display" && !wert.starts_with("inline") && wert != "none" && wert != "contents") ||
-        (name == "position" && (wert == "absolute" || wert == "fixed")) ||
-        (name == "float" && (wert == "left" || wert == "right")) ||
-        (name == "vertical-align" && wert.ends_with("top")))
-      ist(abseits, true);
     if (name == "display") {
       ist(ohne_anzeige, wert == "none");
       ist(kasten, wert != "inline" && !wert.contains("table"));
       ist(eigene_zeile, wert == "block" || wert == "flex" || wert == "grid" || wert == "table" ||
                             wert == "list-item" || wert == "flow-root");
       ist(nebeneinander, wert.contains("flex") || wert.contains("grid") || wert == "table-row");
-    } else if (name == "visibility")
+      ist(abseits, !wert.starts_with("inline") && wert != "none" && wert != "contents");
+    } else if (name == "float")
+      ist(abseits, wert == "left" || wert == "right");
+    else if (name == "visibility")
       ist(unsichtbar, wert == "hidden" || wert == "collapse");
     else if (name == "font-size")
       ist(winzig, ist_null(wert));
@@ -111,10 +100,6 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
       ist(durchsichtig, ist_null(wert));
     else if (name == "height")
       ist(ohne_hoehe, ist_null(wert));
-    else if (name == "min-height")
-      ist(mindesthoehe, !ist_null(wert));
-    else if (name == "animation" || name == "animation-name")
-      ist(bewegt, wert != "none");
     else if (name == "max-height")
       ist(ohne_hoechsthoehe, ist_null(wert));
     else if (name == "overflow")
@@ -124,9 +109,7 @@ void Stil::lesen(std::string_view angaben, uint64_t rang) {
     else if (name == "white-space")
       ist(woertlich, (wert.starts_with("pre") && wert != "pre-line") || wert == "break-spaces");
     else if (name == "vertical-align")
-      ist(hochgestellt, wert == "super" || ist_laenge(wert));
-    else if ((name == "top" && wert.starts_with('-')) || (name == "bottom" && ist_laenge(wert)))
-      ist(hochgestellt, true);
+      ist(hochgestellt, wert == "super");
   }
 }
 
@@ -142,8 +125,7 @@ bool Stil::sagt_etwas() const {
 
 void Stil::bezweifeln() {
   for (uint8_t i = 0; i < anzahl; ++i)
-    if (angaben_[i].ja && i != nebeneinander && i != abseits && i != bewegt && i != mindesthoehe)
-      angaben_[i] = {};
+    if (angaben_[i].ja && i != nebeneinander && i != abseits) angaben_[i] = {};
 }
 
 Stilblaetter::Stilblaetter(std::string_view html) {

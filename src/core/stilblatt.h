@@ -19,14 +19,12 @@ public:
     kasten,  // has a height, which what stands in a line hasn't
     eigene_zeile,
     nebeneinander,  // puts what stands in it side by side
-    abseits,        // has a place or a width of its own, and room around its words
-    bewegt,         // looks otherwise once that has ended
+    abseits,        // has a place of its own, and room around its words
     unsichtbar,
     winzig,
     durchsichtig,
     ohne_hoehe,
     ohne_hoechsthoehe,
-    mindesthoehe,
     abgeschnitten,
     gestrichen,
     hochgestellt,

@@ -460,7 +460,6 @@ public:
             marke(stuecke.name(), false);
           if (brief_) zeichen(stuecke.name(), stuecke.attribute());
           if (brief_ && !hoch) hochstellen();
-          if (brief_ && stuecke.name() == "img") bildworte(stuecke.attribute());
           if (verweise_) verweis(stuecke.name(), stuecke.attribute());
           if (tabellen_) raster_.anfang(stuecke.name(), stuecke.attribute());
           break;
@@ -538,15 +537,6 @@ private:
       abstand_ = false;
     }
     if (Einrueckung::kennt(name)) vorn_.anfang(name, attribute);
-  }
-  // Some pictures stand for a word or a sign.
-  void bildworte(const std::vector<HtmlStuecke::Attribut>& attribute) {
-    for (const auto& [attribut, wert] : attribute)
-      if (base::equal_ignoring_ascii_case(attribut, "alt") && !base::blank(wert)) {
-        zeilen_.leerzeichen();
-        text(html_attribut(wert));
-        zeilen_.leerzeichen();
-      }
   }
   void hochstellen() {
     const Textform form = formen_.jetzt();

@@ -28,12 +28,11 @@ void stil_anwenden(const Stil& stil, std::string_view name, Textform& form) {
   // A table, with all its parts, is as high as its content at least.
   const bool in_tabelle = name == "table" || ist_tabellenteil(name);
   const bool hat_hoehe = stil.sagt(Stil::kasten) ? stil.ist(Stil::kasten) : ist_block(name) && !in_tabelle;
-  const bool flach =
-      (stil.ist(Stil::ohne_hoehe) || stil.ist(Stil::ohne_hoechsthoehe)) && !stil.ist(Stil::mindesthoehe);
-  form.weg |= stil.ist(Stil::ohne_anzeige) || (stil.ist(Stil::durchsichtig) && !stil.ist(Stil::bewegt)) ||
+  const bool flach = stil.ist(Stil::ohne_hoehe) || stil.ist(Stil::ohne_hoechsthoehe);
+  form.weg |= stil.ist(Stil::ohne_anzeige) || stil.ist(Stil::durchsichtig) ||
               (hat_hoehe && flach && stil.ist(Stil::abgeschnitten));
   form.gestrichen |= stil.ist(Stil::gestrichen);
-  form.hochgestellt |= stil.ist(Stil::hochgestellt) && !hat_hoehe && !in_tabelle;
+  form.hochgestellt |= stil.ist(Stil::hochgestellt);
 }
 
 }  // namespace
