@@ -249,7 +249,7 @@ TYPED_TEST(Schreiben, WhatIsForwardedKeepsItsColumnsAndWhereItsLinksLead) {
   this->modell->aendert("mail.entwurf", {{"kopie", carla}});
   this->auftrag("Carla in Kopie");
   ASSERT_EQ(this->entwuerfe().size(), 1u);
-  EXPECT_EQ(oft(this->entwuerfe()[0], "Winde | | 7"), 1u) << this->entwuerfe()[0];
+  EXPECT_EQ(oft(this->entwuerfe()[0], "Winde |  | 7"), 1u) << this->entwuerfe()[0];
   EXPECT_EQ(oft(this->entwuerfe()[0], "Alle Teile <https://hafen.example/liste>"), 1u);
   EXPECT_FALSE(OK(entwurf_vermerk(this->leser(), this->anna, bestand))) << "no answer to him";
 }

@@ -11,6 +11,7 @@
 #include "app/leser/mail.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
+#include "base/unicode.h"
 #include "mitarbeiter/klingel.h"
 #include "mitarbeiter/vergessen.h"
 #include "server/dateien.h"
@@ -438,8 +439,8 @@ TEST_F(Assistent, ReadsAndHandsOnColumnsAsTheyStand) {
               HasSubstr("Soll        Haben"));
   EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
   ASSERT_EQ(site.sent().size(), 1u);
-  EXPECT_THAT(site.sent()[0].mime,
-              AllOf(HasSubstr("<pre style="), HasSubstr("<div>              55,00</div>")));
+  EXPECT_THAT(base::replace_all(site.sent()[0].mime, "\u00a0", " "),
+              HasSubstr("<div>              55,00</div>"));
 }
 
 TEST_F(Assistent, ReadsSavesAndSendsAttachments) {

@@ -111,26 +111,13 @@ TEST_F(LeserTest, AMessageWithAllThatThePagesShow) {
   EXPECT_EQ(base::to_json(ok(messages(leser, {}, "eingang", 10, 1))), "[]");
   EXPECT_EQ(base::to_json(ok(messages(leser, {}, "leer", 10))), "[]");
   EXPECT_EQ(base::to_json(ok(tamrek_app::message(leser, {}, "1"))),
-            kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"
+            kopf + R"(,"body":["Hallo","zwei  \tWorte\nweiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"
                    R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],)"
                    R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}],)"
                    R"("bccListe":[]})");
   EXPECT_EQ(ok(tamrek_app::message(leser, {}, "2")), std::nullopt);
   EXPECT_EQ(ok(tamrek_app::message(leser, "", "1")), std::nullopt);  // an empty account is one of its own
-}
-
-TEST_F(LeserTest, ColumnsStandWhateverTheirBlanksAre) {
-  auto message = nachricht("1", 5);
-  for (const std::string blank : {" ", "\u00A0", "\u2003", "\u3000"}) {
-    const std::string text = "Soll" + blank + blank + "Haben\n10\n" + blank + blank + blank + "55";
-    message.body_text = text + blank;
-    ok(upsert_message(store, message));
-    EXPECT_THAT(ok(spalten(leser, {}, "1")), ElementsAre(text));
-  }
-  message.body_text = "10\u00A0Stück am Montag";
-  ok(upsert_message(store, message));
-  EXPECT_THAT(ok(spalten(leser, {}, "1")), IsEmpty());
 }
 
 TEST_F(LeserTest, WhoHasAListGetsOnlyWhatIsDifferent) {

@@ -37,7 +37,6 @@ type Genauer = Zeilen<{
       beantwortet: T.Nachrichtenstelle | null;
       verweise: string[];
       geaendert: boolean;
-      spalten: string[];
     };
   };
   beantwortet: { nimmt: { art: T.Antwortart } };

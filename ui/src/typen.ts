@@ -38,8 +38,6 @@ export interface Nachrichtansicht extends NachrichtVoll {
   bilder: string[];
   /** Other programs file letters among the drafts, too. */
   entwurf: boolean;
-  /** `body` with its blanks, when these say where something stands. */
-  spalten: string[];
 }
 
 /** As a letter quotes it. */

@@ -83,34 +83,20 @@ Result<StatusDto> status_ohne_index(Store& store) {
 
 namespace {
 
-// Paragraphs end at empty lines. Within them each line stays one: addresses, lists and signatures live by it.
-std::vector<std::string> absaetze(std::string_view text, bool mit_luecken = false) {
+// Paragraphs end at empty lines. Within them each line stays one, with its blanks: addresses, signatures and
+// the columns of a statement live by it.
+std::vector<std::string> absaetze(std::string_view text) {
   std::vector<std::string> absaetze;
   bool neu = true;
   for (const std::string_view roh : base::split(text, '\n')) {
-    const std::string zeile = mit_luecken ? std::string(base::trim_end(roh)) : base::collapse_space(roh);
+    const std::string_view zeile = base::trim_end(roh);
     if (!zeile.empty() && neu)
-      absaetze.push_back(zeile);
+      absaetze.emplace_back(zeile);
     else if (!zeile.empty())
-      absaetze.back() += "\n" + zeile;
+      (absaetze.back() += '\n') += zeile;
     neu = zeile.empty();
   }
   return absaetze;
-}
-
-// Whether a gap in a line says where something stands, whatever kind of blanks it is made of.
-bool hat_spalten(std::string_view text) {
-  return std::ranges::any_of(base::split(text, '\n'), [](std::string_view zeile) {
-    zeile = base::trim_end(zeile);
-    bool davor = false;
-    for (size_t i = 0; i < zeile.size();) {
-      const char32_t zeichen = base::next_char(zeile, i);
-      const bool blank = base::is_space(zeichen);
-      if (zeichen == '\t' || (blank && davor)) return true;
-      davor = blank;
-    }
-    return false;
-  });
 }
 
 }  // namespace
@@ -208,13 +194,6 @@ Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& k
   });
   static_cast<MessageDto&>(dto) = to_dto(std::move(*zeile));
   return dto;
-}
-
-Result<std::vector<std::string>> spalten(Store& store, const Kontowahl& konto, std::string_view id) {
-  const auto zeile = TRY(gezeigte_nachricht(store, TRY(gemeintes_konto(store, konto)), id));
-  const bool schlicht = zeile && zeile->body_text && !zeile->body_html;
-  if (!schlicht || !hat_spalten(*zeile->body_text)) return std::vector<std::string>();
-  return absaetze(*zeile->body_text, true);
 }
 
 Result<BestandDto> bestand(Store& store, const Kontowahl& konto, int64_t now) {

@@ -35,8 +35,6 @@ Result<Jsonliste> listenneues_json(Store& store, const Kontowahl& konto,
                                    const std::optional<std::string>& folder, uint32_t n, uint32_t ab,
                                    const std::vector<uint64_t>& kennt);
 Result<std::optional<MessageDetailDto>> message(Store& store, const Kontowahl& konto, std::string_view id);
-// The paragraphs of a plain text with all their blanks, when these put something into columns; else none.
-Result<std::vector<std::string>> spalten(Store& store, const Kontowahl& konto, std::string_view id);
 // "08.05.2026 um 14:00", and the lines above a message that is forwarded, by whoever does it.
 std::string empfangstext(const MessageDetailDto& nachricht);
 std::string weiterleitungskopf(const MessageDetailDto& nachricht);

@@ -110,17 +110,12 @@ struct Nachrichtansicht : MessageDetailDto {
   uint32_t teile = 1;
   std::vector<std::string> bilder;  // long ones that `html` names "qd:0", "qd:1" and so on
   bool entwurf = false;             // other programs file letters among the drafts, too
-  Texte spalten;                    // `body` with its blanks, when something stands in columns there
-  FIELDS_AFTER(MessageDetailDto, teile, bilder, entwurf, spalten)
+  FIELDS_AFTER(MessageDetailDto, teile, bilder, entwurf)
 };
 
-Nachrichtansicht ansicht_von(MessageDetailDto nachricht, uint32_t teil, Texte spalten) {
+Nachrichtansicht ansicht_von(MessageDetailDto nachricht, uint32_t teil) {
   auto text = tamrek_core::absatz_teil(std::move(nachricht.body), nachricht.html ? 0 : teil);
   nachricht.body = std::move(text.absaetze);
-  if (!spalten.empty()) {
-    auto mit_luecken = tamrek_core::absatz_teil(std::move(spalten), teil);
-    return {std::move(nachricht), mit_luecken.teile, {}, false, std::move(mit_luecken.absaetze)};
-  }
   if (!nachricht.html) return {std::move(nachricht), text.teile, {}};
   auto html = tamrek_core::html_teil(std::move(*nachricht.html), teil);
   auto bilder = tamrek_core::bilder_herausnehmen(html.html);
@@ -132,8 +127,6 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
                                                 std::optional<uint32_t> teil) {
   auto leser = TRY(sperren(*state.ansicht, "ansicht"));
   auto nachricht = TRY(tamrek_app::message(*leser, konto, id));
-  Texte spalten;
-  if (nachricht && !nachricht->html) spalten = TRY(tamrek_app::spalten(*leser, konto, nachricht->id));
   const bool entwurf =
       nachricht && TRY(ist_entwurf(leser->store(), TRY(gemeintes_konto(*leser, konto)), nachricht->id));
   leser.loslassen();
@@ -144,7 +137,7 @@ Result<std::optional<Nachrichtansicht>> message(AppState& state, std::string id,
       if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
     });
   if (!nachricht) return std::nullopt;
-  Nachrichtansicht ansicht = ansicht_von(std::move(*nachricht), teil.value_or(0), std::move(spalten));
+  Nachrichtansicht ansicht = ansicht_von(std::move(*nachricht), teil.value_or(0));
   ansicht.entwurf = entwurf;
   return ansicht;
 }

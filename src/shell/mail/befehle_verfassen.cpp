@@ -99,8 +99,7 @@ struct Entwurfsfassung {
   std::optional<tamrek_store::Nachrichtenstelle> beantwortet;  // the message that it answers
   std::vector<std::string> verweise;                           // of its conversation
   bool geaendert = false;  // by somebody else, since the window that asks has seen it
-  Texte spalten;           // as in what a page shows of a message
-  FIELDS(nachricht, fassung, beantwortet, verweise, geaendert, spalten)
+  FIELDS(nachricht, fassung, beantwortet, verweise, geaendert)
 };
 
 struct Entwurfsfrage {
@@ -120,8 +119,6 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
   const bool geaendert = !damals.empty() && !fassung.empty() && damals != fassung;
   auto beantwortet = TRY(tamrek_store::beantwortete(leser.store(), konto, nachricht.id));
   auto verweise = TRY(tamrek_store::verweise(leser.store(), konto, nachricht.id));
-  Texte spalten;
-  if (!ohne_text && !nachricht.html) spalten = TRY(tamrek_app::spalten(leser, konto, nachricht.id));
   if (ohne_text) {
     nachricht.html.reset();
     nachricht.body.clear();
@@ -130,7 +127,7 @@ tamrek_app::Result<Entwurfsfassung> entwurf_oeffnen(AppState& state, Entwurfsfra
     nachricht.html = briefbilder::ablegen(anlagen::ordner(state.datenverzeichnis), *nachricht.html, bilder);
   }
   return Entwurfsfassung{std::move(nachricht), std::move(fassung), std::move(beantwortet),
-                         std::move(verweise),  geaendert,          std::move(spalten)};
+                         std::move(verweise), geaendert};
 }
 
 // What a window goes on with that has saved its letter.
@@ -240,10 +237,9 @@ Result<Anlage> anlage_aus_nachricht(AppState& state, std::string id, Kontowahl k
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   const auto nachricht = TRY(message(leser, konto, nachricht_suchen(state, konto, id)));
   if (!nachricht) return std::unexpected("Die Nachricht liegt hier nicht mehr.");
-  const Texte spalten = TRY(tamrek_app::spalten(leser, konto, nachricht->id));
-  const std::string inhalt = nachricht->html
-                                 ? tamrek_app::htmlsicherheit::als_datei(*nachricht->html)
-                                 : base::join(spalten.empty() ? nachricht->body : spalten, "\n\n");
+  const std::string inhalt = nachricht->html ? "<!doctype html><meta charset=\"utf-8\">" +
+                                                   tamrek_app::htmlsicherheit::bereinigen(*nachricht->html)
+                                             : base::join(nachricht->body, "\n\n");
   return Anlage{TRY(anlagen::anfuegen(anlagen::ordner(state.datenverzeichnis), "", inhalt)),
                 std::string("Ursprüngliche Nachricht") + (nachricht->html ? ".html" : ".txt"),
                 nachricht->html ? "text/html" : "text/plain", inhalt.size()};

@@ -22,7 +22,7 @@ bool sagt_nichts(const Json& termin, std::string_view name, const Json& wert) {
 // A page in HTML takes the room of many texts, and tells a model less. What else only the list of mail needs
 // says nothing that a letter doesn't say.
 Json ohne_seiten(const Json& wert) {
-  static constexpr std::string_view fuer_listen[] = {"html", "an", "preview", "initials", "spalten"};
+  static constexpr std::string_view fuer_listen[] = {"html", "an", "preview", "initials"};
   if (wert.is_list()) {
     Json liste = Json::list();
     for (size_t i = 0; i < wert.size(); ++i) liste.push_back(ohne_seiten(wert.at(i)));
@@ -38,8 +38,6 @@ Json ohne_seiten(const Json& wert) {
     Json text(tamrek_core::text_mit_tabellen(seite));
     neu.set("body", wert["body"].is_list() ? Json::list({std::move(text)}) : std::move(text));
   }
-  // Where a figure stands says whether it was paid or received.
-  if (const Json* spalten = wert.find("spalten"); brief && spalten) neu.set("body", *spalten);
   return neu;
 }
 

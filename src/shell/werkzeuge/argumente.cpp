@@ -1,6 +1,8 @@
 #include "shell/werkzeuge/argumente.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "app/texte.h"
 #include "base/unicode.h"
@@ -107,8 +109,14 @@ std::string text_als_html(std::string_view text) {
       html += "<div><br></div>";
       continue;
     }
-    const std::string ohne_und = base::replace_all(zeile, "&", "&amp;");
-    html += "<div>" + base::replace_all(base::replace_all(ohne_und, "<", "&lt;"), ">", "&gt;") + "</div>";
+    std::string neu = base::replace_all(zeile, "&", "&amp;");
+    for (const auto& [zeichen, html_zeichen] : std::to_array<std::pair<std::string_view, std::string_view>>(
+             {{"<", "&lt;"},
+              {">", "&gt;"},
+              {"\t", "    "},
+              {"  ", "\u00a0\u00a0"}}))  // of several one would remain
+      neu = base::replace_all(neu, zeichen, html_zeichen);
+    html += "<div>" + neu + "</div>";
   }
   return html;
 }

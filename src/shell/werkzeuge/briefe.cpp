@@ -48,10 +48,6 @@ namespace {
 constexpr const char* zitatanfang =
     "<blockquote style=\"margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6\">";
 
-constexpr const char* spaltenanfang =
-    "<pre style=\"margin: 0; font-family: Consolas, 'Courier New', monospace; font-size: 10pt; white-space: "
-    "pre-wrap\">";
-
 constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge",
                            merkmal_bleibt = "_vemraBleibt", merkmal_absender = "_vemraAbsender",
                            merkmal_entwurf = "_vemraEntwurf", merkmal_wortlaut = "_vemraWortlaut";
@@ -63,7 +59,6 @@ std::string abdruck(std::string_view inhalt) {
 // The message that is answered or forwarded.
 struct Bezug {
   MessageDetailDto nachricht;
-  std::vector<std::string> spalten;  // its text with all blanks, when these say where something stands
   bool weiterleitung = false;
   Json merkmal;  // changes with what the message says
 };
@@ -95,8 +90,7 @@ Result<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argum
                                {"konto", konto},
                                {"betreff", nachricht->subject},
                                {"stand", abdruck(inhalt.write())}});
-  auto spalten = TRY(tamrek_app::spalten(leser, konto, nachricht->id));
-  return Bezug{std::move(*nachricht), std::move(spalten), antwort.empty(), std::move(merkmal)};
+  return Bezug{std::move(*nachricht), antwort.empty(), std::move(merkmal)};
 }
 
 struct Anhaenge {
@@ -184,8 +178,7 @@ struct Zitat {
 };
 Zitat zitat(const Bezug& bezug) {
   const MessageDetailDto& nachricht = bezug.nachricht;
-  std::vector<std::string> worte = {
-      base::join(bezug.spalten.empty() ? nachricht.body : bezug.spalten, "\n\n")};
+  std::vector<std::string> worte = {base::join(nachricht.body, "\n\n")};
   std::string text = worte[0];
   if (nachricht.html) {
     const std::string brief = tamrek_core::brieftext(*nachricht.html);
@@ -240,9 +233,8 @@ std::string eigener_text(std::string text, const Zitat& unten) {
 std::string brief_als_html(const std::string& text, const std::optional<Bezug>& bezug) {
   if (!bezug) return text_als_html(text);
   const Zitat unten = zitat(*bezug);
-  const std::string html = text_als_html(unten.text);
   return text_als_html(eigener_text(text, unten) + "\n\n" + unten.kopf) + zitatanfang +
-         (bezug->spalten.empty() ? html : spaltenanfang + html + "</pre>") + "</blockquote>";
+         text_als_html(unten.text) + "</blockquote>";
 }
 
 tamrek_app::NeueSendung sendung(const Argumente& argumente, const std::optional<Bezug>& bezug = {},

@@ -96,10 +96,7 @@ Ausgang mail_suchen(Leser& leser, const Argumente& argumente) {
 
 Ausgang mail_lesen(Leser& leser, const Argumente& argumente) {
   const auto [konto, nachricht] = TRY(genannte(leser, argumente));
-  Json gelesen = as_json(nachricht);
-  if (const auto spalten = TRY(tamrek_app::spalten(leser, konto, nachricht.id)); !spalten.empty())
-    gelesen.set("spalten", Json(spalten));
-  return gelesen.set("konto", konto);
+  return as_json(nachricht).set("konto", konto);
 }
 
 Ausgang mail_liste(Leser& leser, const Argumente& argumente) {

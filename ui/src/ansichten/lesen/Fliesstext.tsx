@@ -1,17 +1,10 @@
-import { klassen } from "../../grund/text";
 import { ohneRichtungen } from "../../grund/aufwand";
 import { Verweistext } from "../../teile/Verweistext";
 
-/** Plain text with its lines as they were written. `inSpalten`: its blanks say where something stands. */
-export function Fliesstext({
-  absaetze,
-  inSpalten = false,
-}: {
-  absaetze: readonly string[];
-  inSpalten?: boolean;
-}) {
+/** Plain text with its lines and blanks as they were written. */
+export function Fliesstext({ absaetze }: { absaetze: readonly string[] }) {
   return (
-    <div className={klassen("qd-lesen-text", inSpalten && "qd-lesen-spalten")}>
+    <div className="qd-lesen-text">
       {absaetze.map((absatz, i) => (
         <p key={i}>
           <Verweistext text={ohneRichtungen(absatz)} />

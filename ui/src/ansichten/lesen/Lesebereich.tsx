@@ -174,14 +174,14 @@ function Text({ n, konto }: { n: Nachrichtansicht; konto: string }) {
       meldeFehler(fehler);
     }
   };
-  const { html, bilder, body, spalten } = anderer?.text ?? n;
+  const { html, bilder, body } = anderer?.text ?? n;
   return (
     <>
       <Teilwahl teil={anderer?.teil ?? 0} teile={n.teile} onTeil={zeige} />
       {html ? (
         <Mailrahmen html={html} bilder={bilder} />
       ) : body.length ? (
-        <Fliesstext absaetze={spalten.length ? spalten : body} inSpalten={spalten.length > 0} />
+        <Fliesstext absaetze={body} />
       ) : (
         <p className="qd-schwach">(kein Text)</p>
       )}

@@ -8,6 +8,7 @@ import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml, textAusHtml } from "../../grund/text";
 import { vollesDatum, zeitraum } from "../../grund/zeit";
 import { fortzusetzen } from "../../teile/schreiben/fortsetzen";
+import { zeilenAlsText } from "../../teile/schreiben/zwischenablage";
 import type { Adresse, Entwurf, Nachrichtansicht, NachrichtVoll, Signatur, Zitat } from "../../typen";
 import { alsEintrag } from "../../grund/namen";
 import { adresseVon, zerlege } from "./empfaenger";
@@ -20,8 +21,9 @@ export function mitKuerzel(kuerzel: "AW" | "WG", betreff: string): string {
 /** So many lines of a paragraph the page lays out in a moment. */
 const ZEILEN = 200;
 
-/** A paragraph of a letter in plain text. A long one gets parts, which looks the same. */
-function absatz(text: string): string {
+/** A paragraph of a letter in plain text, with its blanks. A long one gets parts, which looks the same. */
+function absatz(roh: string): string {
+  const text = zeilenAlsText(roh);
   const zeilen = text.split("\n");
   if (zeilen.length <= ZEILEN) return absatzHtml(text);
   const teile = Array.from({ length: Math.ceil(zeilen.length / ZEILEN) }, (_, i) =>
@@ -33,27 +35,12 @@ function absatz(text: string): string {
   return `<div style="margin: 1em 0">${teile.join("")}</div>`;
 }
 
-const GLEICH_BREIT =
-  "margin: 0; font-family: Consolas, 'Courier New', monospace; font-size: 10pt; white-space: pre-wrap";
-
-/** Text whose blanks say where something stands. */
-function inSpalten(absaetze: readonly string[]): string {
-  const zeilen = absaetze.join("\n\n").split("\n");
-  return Array.from({ length: Math.ceil(zeilen.length / ZEILEN) }, (_, i) => {
-    const block = document.createElement("pre");
-    block.setAttribute("style", GLEICH_BREIT);
-    block.textContent = zeilen.slice(i * ZEILEN, (i + 1) * ZEILEN).join("\n");
-    // Browsers skip a line break at its beginning.
-    return block.outerHTML.replace(/>(?=\n)/, ">\n");
-  }).join("");
-}
-
-function inhalt(n: NachrichtVoll, spalten: readonly string[], eigenes = false): string {
-  if (!n.html) return merkeRein(spalten.length ? inSpalten(spalten) : n.body.map(absatz).join(""));
+function inhalt(n: NachrichtVoll): string {
+  if (!n.html) return merkeRein(n.body.map(absatz).join(""));
   if (hieltAn(n.html)) return merkeRein(absatz(textAusHtml(n.html))); // as it was shown
   // Perhaps nobody has opened it yet, and it holds this window as it would have held the other.
   beginntMit(n.html);
-  const rein = bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)), eigenes);
+  const rein = bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
   kamDurch(n.html);
   return rein;
 }
@@ -74,7 +61,7 @@ function zitat(n: Zitat, modus: Entwurf["modus"]): string {
     modus === "weiterleiten"
       ? absatzHtml(n.kopf) + einladung(n)
       : absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
-  return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n, n.spalten)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
+  return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n)}${n.teile > 1 ? GEHT_WEITER : ""}</blockquote>`;
 }
 
 const GRUSS =
@@ -121,7 +108,6 @@ async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
     fassung,
     beantwortet,
     verweise,
-    spalten,
   } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
   return {
     ...e,
@@ -136,7 +122,7 @@ async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
     cc: n.ccListe.map(alsEintrag).join(", "),
     bcc: n.bccListe.map(alsEintrag).join(", "),
     betreff: n.subject,
-    html: fortzusetzen(inhalt(n, spalten, true)),
+    html: fortzusetzen(inhalt(n)),
   };
 }
 
