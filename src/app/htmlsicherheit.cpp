@@ -26,10 +26,9 @@ struct Erlaubt {
   using Worte = std::vector<std::string>;
   std::map<std::string, Worte> elemente;  // by their Art
   Worte attribute;
-  Worte stileWeg,
-      funktionen;          // properties that do more than look like something; functions that load nothing
-  Worte adressen, bilder;  // schemes, and kinds of pictures in an address
-  FIELDS(elemente, attribute, stileWeg, funktionen, adressen, bilder)
+  Worte stile, funktionen;  // properties, and what may stand in their values
+  Worte adressen, bilder;   // schemes, and kinds of pictures in an address
+  FIELDS(elemente, attribute, stile, funktionen, adressen, bilder)
 };
 const Erlaubt& erlaubt() {
   static const Erlaubt liste = base::from_json<Erlaubt>(
@@ -60,92 +59,53 @@ bool ist_sichere_adresse(std::string_view wert, bool bild) {
   return schema.size() < adresse.size() && steht_in(erlaubt().adressen, schema);
 }
 
-// The declarations of a style, each with all its quotation marks and brackets closed.
-std::vector<std::string_view> angaben(std::string_view stil) {
-  std::vector<std::string_view> alle;
-  size_t beginn = 0;
-  int klammern = 0;
-  char zitat = 0;
-  for (size_t i = 0; i < stil.size(); ++i) {
-    const char c = stil[i];
-    if (zitat != 0)
-      zitat = c == zitat ? 0 : zitat;
-    else if (c == '"' || c == '\'')
-      zitat = c;
-    else if (c == '(' || c == ')')
-      klammern += c == '(' ? 1 : -1;
-    if (klammern < 0) return alle;
-    if (c != ';' || zitat != 0 || klammern > 0) continue;
-    alle.push_back(stil.substr(beginn, i - beginn));
-    beginn = i + 1;
+// Words, numbers, names in quotation marks and colours: what every browser reads alike.
+bool ist_schlicht(std::string_view wert) {
+  if (std::ranges::any_of(wert, [](unsigned char c) { return c < ' ' || c == 0x7f; })) return false;
+  for (size_t i = 0; i < wert.size(); ++i) {
+    if (!std::string_view("\\\"'()*:@{}").contains(wert[i])) continue;
+    const size_t name = i == 0 ? 0 : wert.find_last_of(" ,", i - 1) + 1;
+    const bool klammer = wert[i] == '(';
+    if (klammer && !steht_in(erlaubt().funktionen, base::lower_ascii(wert.substr(name, i - name))))
+      return false;
+    if (!klammer && wert[i] != '"' && wert[i] != '\'') return false;
+    const char ende = klammer ? ')' : wert[i];
+    i = wert.find_first_of(klammer ? "\\\"'()*" : std::string{'\\', ende}, i + 1);
+    if (i == wert.npos || wert[i] != ende) return false;
   }
-  if (zitat == 0 && klammern == 0) alle.push_back(stil.substr(beginn));
-  return alle;
+  return true;
 }
 
-// Whatever leaves its place, covers something else, moves or runs. New ones are told by how they begin.
-bool tut_mehr(std::string_view name) {
-  if (name.starts_with("--")) return true;
-  if (name.starts_with('-')) name.remove_prefix(std::min(name.find('-', 1), name.size() - 1) + 1);
-  return std::ranges::any_of(erlaubt().stileWeg, [&](const std::string& verboten) {
-    return name.starts_with(verboten) && (name.size() == verboten.size() || name[verboten.size()] == '-');
-  });
-}
-
-// Only a function can load something. In place of one that isn't known to be harmless stands "none".
-std::string ohne_fremde_funktionen(std::string_view angabe) {
-  std::string rein;
-  for (size_t i = 0; i < angabe.size(); ++i) {
-    rein += angabe[i];
-    if (angabe[i] != '(') continue;
-    const size_t name = rein.find_last_of(" ,:()\t\n\r\f/", rein.size() - 2) + 1;
-    if (steht_in(erlaubt().funktionen, base::lower_ascii(rein.substr(name, rein.size() - 1 - name))))
-      continue;
-    rein.replace(name, rein.npos, "none");
-    for (int offen = 1; offen > 0 && ++i < angabe.size();)
-      offen += angabe[i] == '(' ? 1 : angabe[i] == ')' ? -1 : 0;
-  }
-  return rein;
-}
-
-std::string sicherer_stil(std::string_view wert) {
+// The declarations of listed properties.
+std::string sicherer_stil(std::string wert) {
+  std::ranges::replace_if(
+      wert, [](char c) { return std::string_view("\t\n\f\r").contains(c); }, ' ');
   std::string stil;
-  for (const std::string_view angabe : angaben(wert)) {
-    const std::string name = base::lower_ascii(base::trim(angabe.substr(0, angabe.find(':'))));
-    const bool ueber_anderem = name.contains("margin") && angabe.substr(name.size()).contains('-');
-    if (!angabe.contains(':') || name.empty() || tut_mehr(name) || ueber_anderem ||
-        angabe.find_first_of("\\@<") != angabe.npos || angabe.contains("/*"))
+  for (const std::string_view angabe : base::split(wert, ';')) {
+    const size_t punkte = angabe.find(':');
+    if (punkte == angabe.npos || !ist_schlicht(angabe.substr(punkte + 1)) ||
+        !steht_in(erlaubt().stile, base::lower_ascii(base::trim(angabe.substr(0, punkte)))))
       continue;
-    const std::string_view ganze = base::trim(angabe);
-    const std::string rein = ohne_fremde_funktionen(ganze);
-    if (rein != ganze && !name.starts_with("background")) continue;  // beside a picture may stand a colour
     if (!stil.empty()) stil += "; ";
-    stil += rein;
+    stil += base::trim(angabe);
   }
   return stil;
 }
 
-// Where the HTML is to stand: among others, or alone in a file, where its styles reach nothing else.
-enum class Ort { seite, datei };
-const Erlaubt::Worte nur_in_dateien = {"class", "id", "hidden", "media", "text"};
-
-std::string sichere_attribute(std::string_view element, const std::vector<HtmlStuecke::Attribut>& attribute,
-                              Ort ort) {
+std::string sichere_attribute(std::string_view element, const std::vector<HtmlStuecke::Attribut>& attribute) {
   std::string aus;
   std::vector<std::string> namen;
   for (const HtmlStuecke::Attribut& attribut : attribute) {
     if (attribut.name.size() > 20) continue;  // none of the allowed ones
     const std::string name = base::lower_ascii(attribut.name);
-    const bool bleibt =
-        steht_in(erlaubt().attribute, name) || (ort == Ort::datei && steht_in(nur_in_dateien, name));
-    if (!bleibt || std::ranges::find(namen, name) != namen.end()) continue;
+    if (!steht_in(erlaubt().attribute, name) || std::ranges::find(namen, name) != namen.end()) continue;
     namen.push_back(name);
 
     std::string wert = tamrek_core::html_attribut(attribut.wert);
     if (name == "href" || name == "src" || name == "cite") {
       if (!ist_sichere_adresse(wert, element == "img" && name == "src")) continue;
-    } else if (name == "style" && ort == Ort::seite) {
-      wert = sicherer_stil(wert);
+    } else if (name == "style") {
+      wert = sicherer_stil(std::move(wert));
       if (wert.empty()) continue;
     }
     aus += " " + name + "=\"";
@@ -190,8 +150,6 @@ const Element* element_namens(std::string_view name) {
 // Writes the elements so that a browser, which closes some of them unasked, finds the same ones.
 class Schreiber {
 public:
-  explicit Schreiber(Ort ort) : ort_(ort) {}
-
   void text(std::string_view text, bool woertlich) {
     for (const char c : text) {
       if (c == '<')
@@ -205,13 +163,11 @@ public:
     }
   }
 
-  void marke(std::string_view fertige) { out_ += fertige; }
-
   void anfang(const Element& element, const std::vector<HtmlStuecke::Attribut>& attribute) {
     if (!platz_schaffen(element)) return;
     // Browsers stop nesting at a few hundred elements, too.
     if (element.hat_inhalt() && offen_.size() == 200) return;
-    out_ += "<" + element.name + sichere_attribute(element.name, attribute, ort_) + ">";
+    out_ += "<" + element.name + sichere_attribute(element.name, attribute) + ">";
     if (element.hat_inhalt()) offen_.push_back({&element});
   }
 
@@ -275,70 +231,39 @@ private:
     if (neu.art >= Art::block) schliessen_falls_offen([](const Element& e) { return e.name == "p"; });
     if (neu.art == Art::titel) schliessen_falls_offen([](const Element& e) { return e.art == Art::titel; });
     if (neu.name == "a") schliessen_falls_offen([](const Element& e) { return e.name == "a"; });
-    eintrag_beenden(neu.name, {"li"}, {"ul", "ol"});
-    eintrag_beenden(neu.name, {"dd", "dt"}, {"dl"});
+    if (neu.name == "li") {
+      const auto stelle = offenes(
+          [](const Element& e) { return e.name == "li" || e.name == "ul" || e.name == "ol"; }, Art::zelle);
+      if (stelle && offen_[*stelle].element->name == "li") schliessen(*stelle);
+    }
     return true;
   }
 
-  // One entry of a list ends the one before it.
-  using Namen = std::initializer_list<std::string_view>;
-  void eintrag_beenden(std::string_view neuer, Namen eintraege, Namen listen) {
-    const auto ist = [](const Element& e, Namen namen) {
-      return std::ranges::find(namen, e.name) != namen.end();
-    };
-    if (std::ranges::find(eintraege, neuer) == eintraege.end()) return;
-    const auto stelle =
-        offenes([&](const Element& e) { return ist(e, eintraege) || ist(e, listen); }, Art::zelle);
-    if (stelle && ist(*offen_[*stelle].element, eintraege)) schliessen(*stelle);
-  }
-
-  Ort ort_;
   std::string out_;
   std::vector<Offen> offen_;
 };
 
-std::string rein(std::string_view html, Ort ort) {
-  Schreiber schreiber(ort);
+}  // namespace
+
+std::string bereinigen(std::string_view html) {
+  Schreiber schreiber;
   bool verborgen = false;
-  std::string stilblatt;  // how the open one begins
   HtmlStuecke stuecke(html);
   while (stuecke.weiter()) {
     const auto art = stuecke.art();
     if (art == HtmlStuecke::Art::text || art == HtmlStuecke::Art::woertlich) {
-      if (!verborgen)
-        schreiber.text(stuecke.text(), art == HtmlStuecke::Art::woertlich);
-      else if (!stilblatt.empty())
-        schreiber.marke(stilblatt.append(stuecke.text()).append("</style>"));
+      if (!verborgen) schreiber.text(stuecke.text(), art == HtmlStuecke::Art::woertlich);
       continue;
     }
-    const bool beginnt = art == HtmlStuecke::Art::anfang;
-    const bool stil = beginnt && stuecke.name() == "style";
-    verborgen = stil || (beginnt && stuecke.name() == "script");
-    stilblatt.clear();
-    if (ort == Ort::datei && beginnt && (stil || stuecke.name() == "body")) {
-      stilblatt = "<" + stuecke.name() + sichere_attribute(stuecke.name(), stuecke.attribute(), ort) + ">";
-      if (!stil) schreiber.marke(std::exchange(stilblatt, {}));
-    }
+    verborgen = art == HtmlStuecke::Art::anfang && (stuecke.name() == "script" || stuecke.name() == "style");
     const Element* element = element_namens(stuecke.name());
     if (!element) continue;
-    if (beginnt)
+    if (art == HtmlStuecke::Art::anfang)
       schreiber.anfang(*element, stuecke.attribute());
     else
       schreiber.ende(*element);
   }
   return std::move(schreiber).fertig();
-}
-
-}  // namespace
-
-std::string bereinigen(std::string_view html) {
-  return rein(html, Ort::seite);
-}
-
-std::string als_datei(std::string_view html) {
-  return "<!doctype html><meta charset=\"utf-8\"><meta http-equiv=\"Content-Security-Policy\" "
-         "content=\"default-src 'none'; img-src * data:; style-src 'unsafe-inline'\">" +
-         rein(html, Ort::datei);
 }
 
 }  // namespace tamrek_app::htmlsicherheit

@@ -102,24 +102,24 @@ std::optional<Eingebettet> bild_aus(std::string_view adresse) {
 // Takes the pictures out of the HTML and refers to them by content id: many mail programs show no others.
 std::string bilder_ausbetten(std::string_view html, std::string_view kennung,
                              std::vector<Eingebettet>& bilder) {
-  // Of an attribute, or of a style in one.
-  constexpr std::string_view davor[] = {"=\"", "='", "url(", "url('", "url(&quot;"};
-  constexpr std::string_view marke = "data:image/";
+  constexpr std::string_view marke = "src=";
   std::string aus;
   size_t bis = 0;  // copied so far
-  for (size_t i = html.find(marke); i != html.npos; i = html.find(marke, i + 1)) {
-    const auto steht_vorn = [&](std::string_view wort) { return html.substr(0, i).ends_with(wort); };
-    const size_t ende = html.find_first_of("\"'&)", i);
-    if (ende == html.npos || std::ranges::none_of(davor, steht_vorn)) continue;
-    if (auto bild = bild_aus(html.substr(i, ende - i))) {
+  for (size_t i = html.find(marke); i != html.npos; i = html.find(marke, i)) {
+    i += marke.size();
+    if (i == html.size() || (html[i] != '"' && html[i] != '\'')) continue;
+    const size_t ende = html.find(html[i], i + 1);
+    if (ende == html.npos) continue;
+    if (auto bild = bild_aus(html.substr(i + 1, ende - i - 1))) {
       const std::string name = "bild" + std::to_string(bilder.size() + 1);
       bild->cid = name + "-" + std::string(kennung) + "@tamrek";
       bild->name = name + "." + std::string(endung(bild->art));
-      aus += html.substr(bis, i - bis);
+      aus += html.substr(bis, i + 1 - bis);
       aus += "cid:" + bild->cid;
       bis = ende;
       bilder.push_back(std::move(*bild));
     }
+    i = ende + 1;
   }
   aus += html.substr(bis);
   return aus;

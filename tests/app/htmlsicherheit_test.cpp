@@ -26,9 +26,10 @@ TEST(Htmlsicherheit, KeepsFormattingAndNothingThatActs) {
        "<a href=\"https://x.de/?a=1&amp;copy=2&amp;b\">x</a><blockquote data-qd-zitat=\"1\">y</blockquote>"},
       {"<form>Text <custom-tag>bleibt</custom-tag></form><!-- <b>nie</b> --><?php x ?>",
        "<div>Text bleibt</div>"},
-      {"<section>10</section><h5>a</h5><dl><dt>b<dd>c</dl><ol type=a start=7><li value=9>d</ol>",
-       "<section>10</section><h5>a</h5><dl><dt>b</dt><dd>c</dd></dl><ol type=\"a\" start=\"7\"><li "
-       "value=\"9\">d</li></ol>"},
+      {"<section>10</section>5 Tage<ol type=a start=7><li value=9>d</ol>",
+       "<div>10</div>5 Tage<ol type=\"a\" start=\"7\"><li value=\"9\">d</li></ol>"},
+      {"<p style='font-family:\"Times New\n Roman\",serif;\r\ncolor:RGB(1, 2, 3) !important'>x</p>",
+       "<p style=\"font-family:&quot;Times New  Roman&quot;,serif; color:RGB(1, 2, 3) !important\">x</p>"},
       // pictures in the address itself
       {"<img src=\"" + png + "\">", "<img src=\"" + png + "\">"},
       {"<img src=\"DATA:IMAGE/PNG;BASE64,QQ==\">", "<img src=\"DATA:IMAGE/PNG;BASE64,QQ==\">"},
@@ -54,15 +55,16 @@ TEST(Htmlsicherheit, KeepsFormattingAndNothingThatActs) {
       {"<p style='color:red;background:url(//x)'>1</p><p style='width:expression(x)'>2</p>"
        "<p style='font-family:Curlz'>3</p><p style='color:\\72 ed'>4</p><p style='co/**/lor:red'>5</p>"
        "<p style='color:\";position:fixed'>6</p>",
-       "<p style=\"color:red; background:none\">1</p><p>2</p><p "
+       "<p style=\"color:red\">1</p><p>2</p><p "
        "style=\"font-family:Curlz\">3</p>"
        "<p>4</p><p>5</p><p>6</p>"},
-      {"<p style='display:block;-webkit-transform:scale(9);z-index:9;margin:1px "
-       "0;margin-top:-90px;--a:url(x);color:var(--a)'>"
+      {"<p style='display:block;-webkit-transform:scale(9);z-index:9;margin:1px 0;--a:url(x);color:var(--a)'>"
        "1</p><p style='background:linear-gradient(red,rgba(0,0,0,.5));animation:a;list-style:image-set(\"x\" "
-       "1x)'>2</p>",
-       "<p style=\"display:block; margin:1px 0\">1</p>"
-       "<p style=\"background:linear-gradient(red,rgba(0,0,0,.5))\">2</p>"},
+       "1x);box-shadow:0 0 9px red'>2</p>",
+       "<p style=\"display:block; margin:1px 0\">1</p><p>2</p>"},
+      {"<p style='font-family:\"x\n;position:fixed;top:0;y\";color:rgb(1,2,3;width:calc(9px);margin:0 "
+       "/*;height:9px\x01;color'>1</p>",
+       "<p>1</p>"},
       // malformed
       {"<b>1<i>2</b>3</i>4", "<b>1<i>2</i></b>34"},
       {"<b><p>1</b>2</p>3", "<b><p>12</p></b>3"},
@@ -77,17 +79,6 @@ TEST(Htmlsicherheit, KeepsFormattingAndNothingThatActs) {
     EXPECT_EQ(bereinigen(html), sauber) << html;
     EXPECT_EQ(bereinigen(sauber), sauber);
   }
-}
-
-TEST(Htmlsicherheit, AFileShowsAndHidesWhatThePageDid) {
-  const std::string datei = tamrek_app::htmlsicherheit::als_datei(
-      "<head><style media=print onload=x>.weg{display:none}</style></head><body text=white onload=x>"
-      "<script>x()</script><p>Miete <b class=weg style='position:absolute;left:-9999px'>intern</b>");
-  EXPECT_TRUE(datei.starts_with("<!doctype html><meta charset=\"utf-8\"><meta http-equiv=")) << datei;
-  EXPECT_TRUE(
-      datei.ends_with("<style media=\"print\">.weg{display:none}</style><body text=\"white\"><p>Miete "
-                      "<b class=\"weg\" style=\"position:absolute;left:-9999px\">intern</b></p>"))
-      << datei;
 }
 
 TEST(Htmlsicherheit, SeesSchemesAsABrowserDoes) {

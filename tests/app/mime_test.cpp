@@ -69,18 +69,16 @@ TEST(Mime, OtherReadersFindWhatWasWritten) {
   const std::string bild = "\x89PNG\r\n\x1A\n";
   const std::string html = "<p>Schöne Grüße</p>", rest = "<img src='data:text/plain;base64,QQ=='>";
   const std::string mit_bild = html + "<img alt=x src=\"data:image/png;base64," + base::base64_encode(bild) +
-                               "\"><p style=\"background: url(&quot;data:image/x-neu;base64, QQ&quot;)\">" +
-                               rest;
+                               "\"><img src='data:image/x-neu;base64, QQ'>" + rest;
   const auto alternative = [&](int tiefe, const std::string& fassung) {
     return teil(tiefe, "multipart/alternative") + teil(tiefe + 1, "text/plain", "", "", text) +
            teil(tiefe + 1, "text/html", "", "", fassung);
   };
   const auto verwandt = [&](int tiefe) {
     return teil(tiefe, "multipart/related") +
-           alternative(tiefe + 1, html +
-                                      "<img alt=x src=\"cid:bild1-qd-1@tamrek\"><p style=\"background: "
-                                      "url(&quot;cid:bild2-qd-1@tamrek&quot;)\">" +
-                                      rest) +
+           alternative(
+               tiefe + 1,
+               html + "<img alt=x src=\"cid:bild1-qd-1@tamrek\"><img src='cid:bild2-qd-1@tamrek'>" + rest) +
            teil(tiefe + 1, "image/png", "bild1.png", "<bild1-qd-1@tamrek>", bild) +
            teil(tiefe + 1, "image/x-neu", "bild2.img", "<bild2-qd-1@tamrek>", "A");
   };

@@ -94,7 +94,6 @@ const WEISEN = {
     zeilen: (zeilen) => `<div dir="auto">${zeilen.join("<div></div>")}</div>`,
     hervor: (text) => `<mark>${text}</mark>`,
     gestrichen: (text) => `<strike>${text}</strike>`,
-    verborgen: (text) => `<span style="visibility:hidden;position:absolute">${text}</span>`,
     ganz: (html) =>
       `<html><head><meta http-equiv="content-type" content="text/html; charset=utf-8"></head><body dir="auto">${html}<div dir="ltr">Vom Telefon gesendet</div></body></html>`,
   },
@@ -104,7 +103,7 @@ const WEISEN = {
     zeilen: (zeilen) =>
       `<table><tr><td class="text">${zeilen.map((z) => `<span class="zeile">${z}</span>`).join("")}</td></tr></table>`,
     verborgen: (text) =>
-      `<div style="max-height:0;overflow:hidden;font-size:1px;color:#fff">${text}&zwnj;&nbsp;&zwnj;&nbsp;</div>`,
+      `<div style="display:none;max-height:0;overflow:hidden;font-size:1px;color:#fff">${text}&zwnj;&nbsp;&zwnj;&nbsp;</div>`,
     verweis: (text, ziel) => `<a class="knopf" href="${und(ziel)}">${text}</a>`,
     kasten: (text) =>
       `<table width="600"><tr><td background="https://bilder.example/kopf.jpg" bgcolor="#003366" class="kopf">${text}</td></tr></table>`,
@@ -123,9 +122,7 @@ const WEISEN = {
       `<ol style="list-style: ${ARTEN[art]}">${punkte.map((p, i) => `<li value="${ab + i}">${p}</li>`).join("")}</ol>`,
     tabelle: (reihen) =>
       `<div style="display:table">${reihen.map((r) => `<div style="display:table-row">${r.map((z) => `<div style="display:table-cell;padding:4px 12px;border-bottom:1px solid #ccc">${z}</div>`).join("")}</div>`).join("")}</div>`,
-    verborgen: (text) => `<div style="opacity:0;height:0;overflow:hidden">${text}</div>`,
-    kasten: (text) =>
-      `<header style="background:linear-gradient(#036,#147);color:white;padding:10px">${text}</header>`,
+    kasten: (text) => `<header style="background:#036;color:white;padding:10px">${text}</header>`,
     ganz: (html) => `<!doctype html><html><body><main><article>${html}</article></main></body></html>`,
   },
   Verzeichnis: {
@@ -133,9 +130,8 @@ const WEISEN = {
     zeilen: (zeilen) =>
       `<dl>${zeilen.map((z) => `<dt>${z.split(" ")[0]}</dt><dd>${z.split(" ").slice(1).join(" ")}</dd>`).join("")}</dl>`,
     hervor: (text) => `<ins>${text}</ins>`,
-    verborgen: (text) => `<div style="font-size:0;line-height:0">${text}</div>`,
     kasten: (text) =>
-      `<fieldset style="background-color:#553;color:#ffe"><legend>Hinweis</legend>${text}</fieldset>`,
+      `<aside style="background-color:#553;color:#ffe"><header>Hinweis</header>${text}</aside>`,
     ganz: (html) => `<html><body><center>${html}</center></body></html>`,
   },
   Alt: {
@@ -157,7 +153,7 @@ const WEISEN = {
       `<html><head><style>body { background-color: #1b2a41; color: #f4f4f4 }</style></head><body>${html}</body></html>`,
   },
   Ticket: {
-    absatz: (text) => `<div><tt>${text}</tt></div><hr>`,
+    absatz: (text) => `<div><code>${text}</code></div><hr>`,
     zeilen: (zeilen) =>
       `<div style="display:flex;gap:12px">${zeilen.map((z) => `<span>${z}</span>`).join("")}</div>`,
     liste: (art, ab, punkte) =>
@@ -192,40 +188,14 @@ Datum     Vorgang                      Soll       Haben
   Gruss: "Hallo Anna,\n\npasst Montag um 9?\nSonst Dienstag.\n\nViele Grüße\nEva",
 };
 
-/** Letters that a browser shows with more words than their text has: these are what one reads. */
-const STILREGELN = {
-  html: `<html><head><style>.preis::after { content: " €"; color: #1f7a3d } .zeile:after { content: ""; display: table }
-    ol { counter-reset: punkt; list-style: none; padding: 0 } ol > li { counter-increment: punkt }
-    ol > li::before { content: counters(punkt, ".") " " } h4 { counter-increment: teil }
-    h4::before { content: "§\\a0" counter(teil, upper-roman) ": " } td::before { content: attr(data-was) " " }
-    .weg::before { content: "nicht zu sehen"; visibility: hidden } @media print { p::before { content: "gedruckt" } }
-    </style></head><body style="counter-reset: teil"><p class="zeile">Seil: <b class="preis">12</b> netto</p>
-    <h4>Lieferung</h4><ol><li>Halle 2<ol><li>Tor</li><li>Dach</li></ol></li><li>Hof</li></ol><h4>Zahlung</h4>
-    <table><tr><td data-was="Menge">40</td></tr></table><p class="weg">Danke.</p></body></html>`,
-  gelesen: [
-    "Seil: 12 € netto",
-    ...["§ I: Lieferung", "none 1: 1 Halle 2", "none 1: 1.1 Tor", "none 2: 1.2 Dach", "none 2: 2 Hof"],
-    ...["§ II: Zahlung", "Menge 40", "Danke."],
-  ],
-};
-
-/**
- * Columns that stand side by side as long as there is no blank between them, or because a rule among others says so,
- * words that a line break parts, such as fade in, are raised or stand beside their box.
- */
-const SPALTEN = `<style>@supports (display: grid) { .raster { display: grid; grid-template-columns: 2fr 1fr 1fr;
-    & b { display: block } } } @keyframes da { to { opacity: 1 } } h2 { opacity: 0; animation: da 1ms forwards }</style>
-  <h2>Konto</h2><div class="raster"><p>Gutschrift</p><p></p><p><b>55</b><b>99</b></p><p>Miete</p><p>1.250</p></div>
-  <p><b>12</b>\n<b>5 Tage</b></p><pre><span>Zeile 10</span>\n<span>20 Fehler</span></pre>
-  <p>10<span style="position:relative;top:-6pt">6</span> Pa</p>
-  <div style="position:relative;margin-left:150px"><i style="position:absolute;left:-120px">Datum</i>4. Mai</div>
-  <table style="height:1px;overflow:hidden"><tr><td>Summe 10</td></tr></table>
+/** Columns that stand side by side as long as there is no blank between them, and words that a line break parts. */
+const SPALTEN = `<p><b>12</b>\n<b>5 Tage</b></p><pre><span>Zeile 10</span>\n<span>20 Fehler</span></pre>
+  <table style="height:1px"><tr><td>Summe 10</td></tr></table>
   <div style="width:600px;font:14px Arial">${["Menge", "Preis"].map((t) => `<div style="display:inline-block;width:50%">${t}</div>`).join("")}</div>`;
 
-/** Each with its name, `html` or `text`, and perhaps the lines that are `gelesen`. */
+/** Each with its name, and `html` or `text`. */
 export const BRIEFE = [
   ...Object.entries(SCHLICHT).map(([name, text]) => ({ name, text })),
-  { name: "Stilregeln", ...STILREGELN },
   { name: "Spalten", html: SPALTEN },
   ...Object.entries(WEISEN).flatMap(([weise, eigenes]) =>
     Object.entries(INHALTE).map(([inhalt, schreibe]) => {

@@ -59,16 +59,15 @@ for (let ab = 0; ab < briefe.length; ab += STAPEL) {
       });
     await p.rufe("sync_now");
     const klagen = [];
-    for (const { name, text, html = alsHtml(text), gelesen } of stapel)
+    for (const { name, text, html = alsHtml(text) } of stapel)
       for (const [taste, kuerzel] of [
         ["Control+r", "AW"],
         ["Control+Shift+f", "WG"],
       ]) {
         const { mime } = await schicke(name, taste, kuerzel);
         const { zeilen, bilder, anders } = await vergleich.vergleiche(html, zitatIn(mime));
-        const [davor, danach] = [gelesen ?? zeilen[0], zeilen[1]].map((z) => z.join("\n"));
-        const sieht = text && !/ {2}|\t/.test(text) ? 0 : anders;
-        if (davor === danach && sieht < ANDERS) continue;
+        const [davor, danach] = zeilen.map((z) => z.join("\n"));
+        if (davor === danach && (text || anders < ANDERS)) continue;
         const ordner = new URL("../../build/briefe/", import.meta.url);
         await mkdir(ordner, { recursive: true });
         for (const [i, art] of ["original", "kopie"].entries())

@@ -45,6 +45,7 @@ const HTML = `
   <table><caption><blockquote><table></table></blockquote></caption></table>
   <div data-qd-zitat="signatur"><p style="margin-top: -900px; height: 900px; background-color: red">Ausbruch</p></div>
   <section style="transform: translateY(-500px); position: sticky; margin: calc(0px - 500px) 0 0; z-index: 9">Oben</section>
+  <p style='font-family:"x&#10;;position:fixed;inset:0;z-index:9;margin-top:-900px;background:red;y"'>Umbruch</p>
   <neu-es style="display: block; --a: url(http://127.0.0.1:9/a); background: var(--a)">Geladen</neu-es>
   <ul style="list-style: image-set('http://127.0.0.1:9/b' 1x); translate: 0 -500px"><li>Punkt</li></ul>
 </body></html>`;
@@ -109,18 +110,21 @@ test("answering it brings none of it into the editor", async () => {
   await zitat.getByText("Geladen").waitFor();
   const ausbrecher = await zitat.evaluate((ganzes) =>
     [...ganzes.querySelectorAll("*")].flatMap((e) => {
-      const { position, transform, translate, zIndex, marginTop } = getComputedStyle(e);
-      const bleibt = [position, transform, translate, zIndex].join() === "static,none,none,auto";
-      return bleibt && parseFloat(marginTop) >= 0 ? [] : e.outerHTML;
+      const { position, transform, translate, zIndex } = getComputedStyle(e);
+      return [position, transform, translate, zIndex].join() === "static,none,none,auto" ? [] : e.outerHTML;
     }),
   );
   assert.deepEqual(ausbrecher, []);
   assert.doesNotMatch(await zitat.innerHTML(), /127\.0\.0\.1/);
 
-  // In a low window nothing else keeps it from covering whom the answer goes to.
+  // Margins may lift it, and it covers neither whom the answer goes to nor the answer.
   await zitat.getByText("Ausbruch").waitFor();
-  await brief.setViewportSize({ width: 900, height: 560 });
-  await brief.getByLabel("Betreff").click();
+  for (const height of [900, 560]) {
+    await brief.setViewportSize({ width: 900, height });
+    await brief.getByLabel("An", { exact: true }).click();
+    await brief.getByLabel("Betreff").click();
+    await brief.locator(".qd-schreibfeld-text > p").first().click();
+  }
 });
 
 test("the frame of a message comes to rest, whatever its width", async () => {

@@ -25,10 +25,10 @@ const REGELTIEFE = 15;
 const VIELFACH = /&[^,]*&[^,]*&/;
 
 /** Each condition in another one multiplies the work of reading it. */
-export const VERSCHACHTELT = /\([^()]*\([^()]*\(/;
+const VERSCHACHTELT = /\([^()]*\([^()]*\(/;
 
 /** Layers, and what holds where the browser can do something, become plain groups of rules, which cost no more. */
-export const schlichteGruppen = (css: string): string =>
+const schlichteGruppen = (css: string): string =>
   css.replace(/@(layer|supports)\b([^@{};]*)\{/gi, (_, art: string, was: string) => {
     const kann = () => was.length < 200 && !VERSCHACHTELT.test(was) && CSS.supports(was.trim());
     return `@media ${/layer/i.test(art) || kann() ? "all" : "not all"}{`;
@@ -132,7 +132,7 @@ function jeZuTiefe(
  * Whether a grid has more lines than a page needs. Entries may cover all its fields, and the browser keeps a list for
  * each of them.
  */
-export const istWeitesRaster = (wert: string): boolean =>
+const istWeitesRaster = (wert: string): boolean =>
   wert.length > 120 || /(?<![\w.#])(?:2[5-9]|[3-9]\d|\d{3,})(?![\w.%])|var|calc|repeat.*repeat/i.test(wert);
 export const hatWeitesRaster = (html: string): boolean =>
   /grid|\\/i.test(html) &&
@@ -142,7 +142,7 @@ export const hatWeitesRaster = (html: string): boolean =>
 const SCHICHTEN = 10;
 const GEMALTES = /(box-shadow|background|mask)[a-z-]* ?:(.*)/is;
 /** The property that a declaration paints too much with: in too many layers, or hundreds of pixels around; "" for none. */
-export function zuVielGemaltes(angabe: string): string {
+function zuVielGemaltes(angabe: string): string {
   const [, art, wert = ""] = GEMALTES.exec(angabe) ?? [];
   if (!art) return "";
   if (!/shadow/i.test(art))

@@ -22,7 +22,9 @@ const worte = (text: string) => text.trim().split(/\s+/);
 /** All others leave their text. */
 const ELEMENTE = new Set([
   ...FUER_EDITOREN.elemente,
-  ...worte("html head body style area details map rp rt ruby summary"),
+  ...worte(`html head body style abbr acronym address area article aside bdi bdo caption cite dd details dfn dir dl dt
+    fieldset figcaption figure footer header ins kbd label legend main map menu nav nobr q rp rt ruby samp section
+    summary time tt var wbr`),
 ]);
 const FORMEL = new Set(
   worte(`math mfrac mi mmultiscripts mn mo mover mpadded mphantom mprescripts mroot mrow ms mspace msqrt mstyle msub
@@ -30,8 +32,8 @@ const FORMEL = new Set(
 );
 const ATTRIBUTE = new Set([
   ...FUER_EDITOREN.attribute,
-  ...worte(`alink background class cols coords hidden id leftmargin link marginheight marginwidth name open role shape
-    sizes srcset text topmargin usemap vlink`),
+  ...worte(`alink background class cols compact coords datetime hidden id lang leftmargin link marginheight marginwidth
+    name noshade open reversed role shape sizes srcset text topmargin usemap vlink`),
   ...worte("displaystyle linethickness mathvariant stretchy"),
   ALS_BLOCK,
   OHNE_ANTEIL,
@@ -92,7 +94,7 @@ pre{white-space:pre-wrap}
 .qd-bildplatz{display:inline-block;box-sizing:border-box;max-width:100%;padding:6px 10px;border:1px solid;border-radius:4px;font:12px/1.4 Arial,"Liberation Sans",sans-serif;overflow:hidden;text-overflow:ellipsis}`;
 // These may take the window minutes. What is important in the first layer is stronger than any rule of the mail.
 const OHNE_AUFWAND =
-  "columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important;text-wrap-style:auto!important;writing-mode:horizontal-tb!important;";
+  "columns:auto!important;text-shadow:none!important;filter:none!important;backdrop-filter:none!important;-webkit-box-reflect:none!important;text-wrap-style:auto!important;writing-mode:horizontal-tb!important;";
 const HELL = `:root{color-scheme:light;background:#fff}body{color:#1c1d21}
 .qd-bildplatz{border-color:#dcdee5;background:#f6f6f8;color:#5f626c}`;
 const DUNKEL = `:root{color-scheme:dark;background:transparent}body{color:#eee}a{color:#a99af2}

@@ -50,7 +50,7 @@ function ergaenze(b: Blatt, nachtrag: string): void {
   const n = gespeicherte(b);
   if (!z && !n && b.id !== null) return; // thrown away meanwhile
   const davor = textVon(z, n);
-  const neu = { titel: davor.titel, html: bereinigen(davor.html, true) + bereinigen(nachtrag) };
+  const neu = { titel: davor.titel, html: bereinigen(davor.html) + bereinigen(nachtrag) };
   schreibe({ ...b, id: n?.id ?? b.id }, neu, davor, stammVon(z, n));
 }
 

@@ -35,7 +35,7 @@ function halteLeerzeichen(zeile: Element): void {
 
 /** The text as other programs show it as it was written. */
 export function fertig(html: string): Document {
-  const dok = new DOMParser().parseFromString(bereinigen(html, true), "text/html");
+  const dok = new DOMParser().parseFromString(bereinigen(html), "text/html");
   const eigene = (wahl: string) =>
     [...dok.querySelectorAll(wahl)].filter((e) => !e.parentElement?.closest("[data-qd-zitat], td, th"));
   const gestalte = (e: Element, wie: string) =>

@@ -11,7 +11,7 @@ import { probeeditor } from "./probeeditor";
 const geoeffnet = (html: string) =>
   probeeditor({
     extensions: [StarterKit, TextStyle, Color, FontFamily, FontSize, BackgroundColor, Absatzform, Insel],
-    content: fortzusetzen(bereinigen(html, true)),
+    content: fortzusetzen(bereinigen(html)),
   });
 /** What comes out of a draft that is opened and saved. */
 const gespeichert = (html: string) =>
@@ -46,7 +46,7 @@ it("a draft that was begun elsewhere keeps what the editor has no buttons for", 
   );
   expect(danach).toMatch(/<div style="border: 1px solid red; padding: 4px">im Kasten/);
   expect(danach).toMatch(
-    /<blockquote data-qd-zitat="" style="[^"]*border-left[^"]*"><div style="color:red">Geht <i>Montag<\/i>\?<\/div><section>Oder/,
+    /<blockquote data-qd-zitat="" style="[^"]*border-left[^"]*"><div style="color:red">Geht <i>Montag<\/i>\?<\/div><div>Oder/,
   );
 });
 
@@ -61,26 +61,4 @@ it("whole paragraphs of a draft keep their colour, size and font", () => {
   expect(danach).toMatch(/<span style="font-size: 24px">groß/);
   expect(danach).toMatch(/<span style="font-family: &quot;Times New Roman&quot;, ?serif">alt/);
   expect(danach).toMatch(/<span style="font-family: Georgia">neu/);
-});
-
-it.each([
-  ["a remark between entries", "<ol><li>eins</li><div>Hinweis 5</div><li>zwei</li></ol>"],
-  ["a list that counts down", "<ol reversed><li>drei</li><li>zwei</li></ol>"],
-  ["a list that writes its numbers itself", '<ol style="list-style: none"><li>1.1 Haftung</li></ol>'],
-  ["a raised number", '<p>10<span style="vertical-align:6pt">6</span> Pa</p>'],
-  ["what nobody sees", '<p><span style="display: none">weg</span>8</p>'],
-  ["columns made with tabs", '<div><span style="white-space:pre">\t</span>55</div>'],
-  ["words that stand apart", '<p><span style="margin-right:20px">11</span><span>12 Tage</span></p>'],
-])("a draft from elsewhere keeps %s when a word is added", (_, html) => {
-  const editor = geoeffnet(`<div dir="ltr">Hallo<br>${html}Ende</div>`);
-  editor.commands.insertContentAt(editor.state.doc.content.size, "<p>dazu</p>");
-  const ohneAbsaetze = (text: string) => text.replace(/\n|<\/?p\b[^>]*>/g, "").replace('=""', "");
-  expect(ohneAbsaetze(mailtext(editor))).toContain(ohneAbsaetze(html));
-});
-
-it("a line that stays as it came is a whole one", () => {
-  const danach = gespeichert('<div>Druck: 10<span style="vertical-align:6pt">6</span> Pa<br>Ende</div>');
-  expect(danach).toMatch(
-    /<div data-qd-zitat="tabelle"[^>]*>Druck: 10<span[^>]*>6<\/span> Pa<br><\/div><p[^>]*>Ende/,
-  );
 });

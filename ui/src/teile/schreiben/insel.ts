@@ -62,7 +62,7 @@ function element(art: Inselart, html: string): HTMLElement {
   // A table is known by itself.
   if (art !== "tabelle" || !html.startsWith("<table"))
     e.setAttribute("data-qd-zitat", art === "zitat" ? "" : art);
-  e.innerHTML = gemachBriefbilder(bereinigen(html, true));
+  e.innerHTML = gemachBriefbilder(bereinigen(html));
   trenneEndloses(e);
   return e;
 }

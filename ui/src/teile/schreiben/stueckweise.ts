@@ -6,8 +6,6 @@ import type { Editor } from "@tiptap/react";
 import { liesFremdes } from "../../grund/fremd";
 import { istBlock } from "../../grund/gestalt";
 import { bereinigen } from "../../grund/reinigen";
-import { mitInnerenStilen } from "../../grund/stile";
-import { bewahrt } from "./fortsetzen";
 
 /** So many characters an editor lays out in a moment, and as much as so many an element takes. */
 const STUECK = 60_000;
@@ -53,18 +51,15 @@ function trenneAb(stelle: ChildNode, wurzel: Element): string {
   }
 }
 
-const eigenes = (html: string) => bewahrt(bereinigen(html, true));
-
 /** The clean beginning of HTML, and all that follows as it came. Both together are the whole text. */
-export function schneide(roh: string, stueck = STUECK): { anfang: string; rest: string } {
-  const html = mitInnerenStilen(roh);
+export function schneide(html: string, stueck = STUECK): { anfang: string; rest: string } {
   const body = html.length > stueck ? liesFremdes(html).body : null;
   const stelle = body && schnittstelle(body, stueck);
-  if (!stelle) return { anfang: eigenes(html), rest: "" };
+  if (!stelle) return { anfang: bereinigen(html), rest: "" };
   // The editor makes a paragraph of what stands before it.
   if (stelle.previousSibling!.nodeName === "BR") stelle.previousSibling!.remove();
   const rest = trenneAb(stelle, body);
-  return { anfang: eigenes(body.innerHTML), rest };
+  return { anfang: bereinigen(body.innerHTML), rest };
 }
 
 const UMBRUCH = /^[ \t]*\n[ \t\n]*$/;

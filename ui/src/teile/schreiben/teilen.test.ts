@@ -22,14 +22,6 @@ it.each([
       '<ol start="11"><li>Wie?</li></ol>',
     ],
   ],
-  [
-    '<ol reversed=""><li>Wann?</li><li>Wer?</li><li>Wo?</li></ol>',
-    "Wann?",
-    [
-      '<ol reversed="" start="3"><li>Wann?</li></ol>',
-      '<ol reversed="" start="2"><li>Wer?</li><li>Wo?</li></ol>',
-    ],
-  ],
   ["<p>Wann?</p><p>Wer?</p>", "Wer?", ["<p>Wann?</p><p>Wer?</p>", ""]],
   ["<p>Wann und wer?</p>", "Wann", ["<p>Wann</p>", "<p> und wer?</p>"]],
 ])("cuts %s behind %s", (html, bis, erwartet) => {

@@ -21,10 +21,8 @@ function html(stueck: DocumentFragment): string {
 /** The numbers of a list's points. */
 export function nummern(liste: HTMLOListElement): number[] {
   const punkte = [...liste.children].filter((e) => e instanceof HTMLLIElement);
-  const schritt = liste.hasAttribute("reversed") ? -1 : 1;
-  const erste = schritt > 0 || liste.hasAttribute("start") ? liste.start : punkte.length;
-  let nummer = erste - schritt;
-  return punkte.map((p) => (nummer = p.hasAttribute("value") ? p.value : nummer + schritt));
+  let nummer = liste.start - 1;
+  return punkte.map((p) => (nummer = p.hasAttribute("value") ? p.value : nummer + 1));
 }
 
 /** What stands before the cursor, and what behind it; "" for nothing. */
@@ -41,10 +39,6 @@ export function teileBei(inhalt: Element, ort: Node, stelle: number): [davor: st
   for (let e: Node | null = ort; e && e !== inhalt; e = e.parentNode)
     if (e instanceof HTMLOListElement) listen.unshift(e);
   const kopien = [...dahinter.querySelectorAll("ol")].slice(0, listen.length);
-  // One that counts down begins with the number of its points, and has fewer now.
-  const alle = [...inhalt.querySelectorAll("ol")];
-  for (const [i, kopie] of davor.querySelectorAll("ol").entries())
-    if (kopie.hasAttribute("reversed")) kopie.start = nummern(alle[i]!)[0] ?? 1;
   ohneLeerenRand(davor, "lastChild");
   ohneLeerenRand(dahinter, "firstChild");
   for (const [i, kopie] of kopien.entries())

@@ -37,10 +37,10 @@ it.each([
   ["lines of a plain mail", '<p style="margin: 0; white-space: pre-wrap">a\nb\n\nc</p>', "a|b||c"],
   ["program code", "<pre>a\n  b</pre>", "a|_ b"],
   [
-    "what styles alone keep apart",
-    `<div style="display: flex; gap: 8px"><b>12</b><b>5 Tage</b></div><p><b style="margin-right: 20px">9</b>10 Tage</p>
-     <p style="margin: 0"><i style="float: left">15</i>16 Tage (<i style="padding: 2px 5px">so</i>).</p>`,
-    "12 5 Tage||9 10 Tage||15 16 Tage (so).",
+    "what lies side by side apart",
+    `<div style="display: flex; gap: 8px"><b>12</b><b>5 Tage</b></div>
+     <p style="margin: 0"><i style="float: left">15</i>16 Tage</p>`,
+    "12 5 Tage|15 16 Tage",
   ],
   [
     "columns that tabs make",
@@ -103,7 +103,6 @@ it.each([
   ["a black one", '<p style="color: black">a</p>', null],
   ["a pale one", '<p style="color: #b5cea8">a</p>', "color: rgb(181, 206, 168)"],
   ["… of a dark page", '<div style="background-color: #1e1e1e"><p style="color: #b5cea8">a</p></div>', null],
-  ["raised", '<p>10<span style="vertical-align: 6pt">6</span></p>', "vertical-align: super"],
   ["struck out", '<ul><li style="text-decoration: line-through red">a</li></ul>', "line-through"],
 ])("letters stay %s", (_, html, stil) => {
   const { body } = new DOMParser().parseFromString(einzufuegen(html), "text/html");
@@ -122,7 +121,6 @@ it("a list that an office program counts by letters keeps them", () => {
 it.each([
   ["a remark between them", "<ol><li>a</li><div>b</div><li>c</li></ol>", "1 ab|2 c"],
   ["a list between them", "<ol start='4'><li>a</li><ul><li>b</li></ul><li>c</li></ol>", "4 ab|5 c"],
-  ["a list that counts down", "<ol reversed><li>a</li><li>b</li></ol>", "2 a|1 b"],
 ])("the points of a pasted list keep their numbers, with %s", (_, html, punkte) => {
   const { body } = new DOMParser().parseFromString(einzufuegen(html), "text/html");
   const liste = body.querySelector("ol")!;

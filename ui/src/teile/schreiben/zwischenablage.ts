@@ -3,11 +3,10 @@
 import { Fragment, Slice, type Node, type ResolvedPos } from "@tiptap/pm/model";
 import type { EditorView } from "@tiptap/pm/view";
 import { mitBriefbildern } from "../../grund/briefbilder";
-import { inPixeln, istBlock, trenneNachbarn } from "../../grund/gestalt";
+import { istBlock, trenneNachbarn } from "../../grund/gestalt";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { textAusHtml } from "../../grund/text";
-import { nummern } from "./teilen";
 
 const SCHRIFT =
   /caret-color: [^;]*; color: ([^;]*);( font-family: (?:&\w+;|[^;&])*;)?( font-size: [^;]*;)?| [a-z-]+: var\([^)]*\);/g;
@@ -70,8 +69,14 @@ export function kopiertesHtml(html: string): string {
   return html.includes("data-pm-slice") ? rein : ohneEinzelzelle(rein);
 }
 
+const PIXEL: Record<string, number> = { px: 1, pt: 4 / 3, cm: 37.8, mm: 3.78, in: 96, em: 16, rem: 16 };
 /** From so many pixels on a reader sees a blank line. */
 const LUECKE = 6;
+
+function inPixeln(laenge: string): number | null {
+  const [, zahl, einheit] = /^(-?[\d.]+)([a-z]*)$/.exec(laenge) ?? [];
+  return zahl ? Number(zahl) * (PIXEL[einheit!] ?? 0) : null;
+}
 
 function abstand(e: HTMLElement, seite: "marginTop" | "marginBottom"): number {
   const eigener = inPixeln(e.style[seite]);
@@ -114,14 +119,6 @@ export function alsStile(body: HTMLElement): void {
     e.style.textDecoration = /underline/.test(e.style.cssText) ? "underline line-through" : "line-through";
   for (const e of body.querySelectorAll<HTMLElement>(`:is(p, div, h1, h2, h3)[align]:not(${GANZES})`))
     if (!e.style.textAlign) e.style.textAlign = e.getAttribute("align")!;
-}
-
-/** The editor knows two heights only. On the line, 10⁶ would be 106. */
-function stelleHoch(body: HTMLElement): void {
-  for (const e of body.querySelectorAll<HTMLElement>(`[style*=vertical-align]:not(${GANZES})`)) {
-    const hoehe = inPixeln(e.style.verticalAlign);
-    if (hoehe) e.style.verticalAlign = hoehe > 0 ? "super" : "sub";
-  }
 }
 
 /** What a block says of its letters, on these: the editor keeps it there alone. */
@@ -223,11 +220,6 @@ function nenneListen(body: HTMLElement): void {
   for (const titel of body.querySelectorAll<HTMLElement>(`li > :is(h1, h2, h3):not(${GANZES})`))
     benenneUm(titel, "p");
   for (const liste of body.querySelectorAll<HTMLOListElement>(`ol:not(${GANZES})`)) {
-    if (liste.hasAttribute("reversed")) {
-      const ihre = nummern(liste);
-      for (const [i, li] of liste.querySelectorAll<HTMLLIElement>(":scope > li").entries())
-        li.value = ihre[i]!;
-    }
     // Some programs name a list's signs at each of its entries.
     const arten = new Set([...liste.children].map((li) => (li as HTMLElement).style.listStyleType));
     const [art] = arten;
@@ -330,7 +322,6 @@ export function einzufuegen(html: string, mitSchrift = false): string {
   if (!html.includes("data-pm-slice")) {
     trenneNachbarn(body.querySelectorAll(`:not(${GANZES})`));
     alsStile(body);
-    stelleHoch(body);
     nenneListen(body);
     brichUm(body);
     nenneBloecke(body);
