@@ -325,6 +325,37 @@ TYPED_TEST(Schreiben, ALetterThatWaitsForItsYesKeepsItsTable) {
                                    HasSubstr("<img"), Not(HasSubstr("[Bild]")), Not(HasSubstr("|"))));
 }
 
+// What was written among colleagues isn't for everybody.
+TYPED_TEST(Schreiben, ADraftLeavesOutWhatItQuotesOnlyWhenThatIsNamed) {
+  const std::string bild = "src=\"data:image/gif;base64,R0lGODlhAQABAAAAACw=\"",
+                    eigenes = "<p>Passt <b>gut</b>.</p><p><img alt=\"Logo\" " + bild + "></p>";
+  for (const bool ohne : {false, true}) {
+    auto leser = this->leser();
+    OK(entwurf_speichern(
+        leser, this->anna,
+        {.an = {eva},
+         .betreff = "Montag",
+         .html = eigenes +
+                 "<p></p><p>Am Montag, 5. Mai 2031 um 10:00 schrieb Eva:</p><blockquote><p>Intern: siehe <a "
+                 "href=\"https://x.example\">Liste</a></p><table><tr><td>Rabatt</td><td>5 %</td></tr></table>"
+                 "<img alt=\"Intern\" " +
+                 bild + "></blockquote>"},
+        now_ms()));
+    postausgang_im_hintergrund(this->state);
+    this->abgleichen();
+    Json wie = Json::object(
+        {{"an", carla}, {"betreff", ""}, {"text", ""}, {"ausEntwurf", this->entwurf_des_nutzers()}});
+    if (ohne) wie.set("leeren", Json::list({"antwortAuf"}));
+    this->modell->antwortet(Drehbuch::schritt("", "mail.senden", wie).write());
+    this->auftrag(ohne ? "Schick ihn an Carla, ohne den Verlauf" : "Schick ihn an Carla");
+    this->auftrag("ja");
+  }
+  EXPECT_THAT(this->gesendete(), ElementsAre(HasSubstr("Rabatt"), "Passt gut. [bild1.gif]"));
+  EXPECT_THAT(
+      this->box.content(this->box.items("sentitems").back())->html,
+      testing::AllOf(StartsWith("<p>Passt <b>gut</b>."), HasSubstr("Logo"), Not(HasSubstr("Intern"))));
+}
+
 TYPED_TEST(Schreiben, WhatIsGoneIsWrittenAnew) {
   this->entwirft();
   this->schreibt_selbst("<p>Bis Montag!</p>", /*senden=*/true);
@@ -755,6 +786,18 @@ TEST_F(Aenderungen, ACopyGoesWhenJustThatIsSaid) {
   modell->aendert("mail.senden", [](Json bisher) { return bisher.set("kopie", Json::list()); });
   auftrag("Ohne Bernd");
   EXPECT_TRUE(karte()["kopie"].size() == 0) << karte().write();
+}
+
+TEST_F(Aenderungen, AnAnswerLosesWhatItQuotesWhenThatIsNamed) {
+  const std::string frage = mail(eva, "Kran", "Intern: Wann kommt er?");
+  modell->ruft("mail.entwurf", {{"antwortAuf", frage}, {"betreff", "AW: Kran"}, {"text", "Morgen um acht."}});
+  auftrag("Entwirf es");
+  modell->aendert("mail.entwurf", {{"text", "Morgen."}, {"antwortAuf", ""}});
+  auftrag("Kürzer");
+  EXPECT_THAT(entwuerfe(), ElementsAre(HasSubstr("Intern")));
+  modell->aendert("mail.entwurf", {{"leeren", Json::list({"antwortAuf"})}});
+  auftrag("Ohne den Verlauf");
+  EXPECT_THAT(entwuerfe(), ElementsAre("Morgen."));
 }
 
 // Models see what they have called, and call it again.

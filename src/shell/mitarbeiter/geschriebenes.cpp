@@ -361,7 +361,7 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
     if (!sagt_nichts(wert)) {
       aendert = aendert || feld != "konto";
       genannte.set(feld, wert);
-    } else if (feld != "konto" && !sagt_nichts(frueheres->argumente[feld])) {
+    } else if (feld != "konto" && feld != "antwortAuf" && !sagt_nichts(frueheres->argumente[feld])) {
       leere.push_back(feld);
     }
   }

@@ -386,11 +386,17 @@ std::vector<std::string> zeilen(const std::string& text) {
   return alle;
 }
 
+// What stands above a quotation.
+std::string eigenes(std::string_view text) {
+  text.remove_suffix(tamrek_core::zitat_unten(text).size());
+  return std::string(base::trim_end(text));
+}
+
 // The draft with other words, as long as its tables, lists and links keep theirs. None: it has to be written
 // anew.
 std::optional<std::string> mit_worten(const MessageDetailDto& entwurf, const std::string& text) {
   if (!ist_gestaltet(entwurf)) return std::nullopt;
-  const std::string html = html_davon(entwurf);
+  std::string html = html_davon(entwurf);
   // The same lines without the bars that show a model the cells.
   const auto gelesene = zeilen(entwurfstext(entwurf)), ihre = zeilen(tamrek_core::text_mit_verweisen(html));
   if (gelesene.size() != ihre.size()) return std::nullopt;
@@ -400,11 +406,18 @@ std::optional<std::string> mit_worten(const MessageDetailDto& entwurf, const std
     gewollte.push_back(wie == gelesene.end() ? std::string(zeile)
                                              : ihre[static_cast<size_t>(wie - gelesene.begin())]);
   }
-  const std::string ganzer = base::join(gewollte, "\n"), gelesen = tamrek_core::text_mit_verweisen(html);
+  const std::string ganzer = base::join(gewollte, "\n");
+  std::string gelesen = tamrek_core::text_mit_verweisen(html);
   const auto gelungen = [&](const std::string& neu, const std::string& eingefasst) {
     return eingefasstes(neu) == eingefasst && zeilen(tamrek_core::text_mit_verweisen(neu)) == zeilen(ganzer);
   };
   using tamrek_core::html_mit_text, tamrek_core::zitat_unten;
+  if (const size_t zitat = zitat_unten(gelesen).size(); zitat > 0 && zitat_unten(ganzer).empty()) {
+    constexpr std::string_view schnitt = "[…schnitt…]";  // it goes with its pictures
+    html = html_mit_text(html, gelesen.insert(gelesen.size() - zitat, schnitt));
+    html.resize(std::min(html.size(), html.find(schnitt)));
+    gelesen = tamrek_core::text_mit_verweisen(html);
+  }
   std::string neu = html_mit_text(html, ganzer);
   if (gelungen(neu, eingefasstes(html))) return neu;
   // What it quotes stays in its own form, whatever becomes of the words above: the new ones come in front of
@@ -462,19 +475,23 @@ Result<std::optional<MessageDetailDto>> entwurf_vorbereiten(const Ruf& ruf, Json
     Json bisher = argumente["_vemraBisher"];
     argumente.set("_vemraBisher", bisher.set("anhaenge", *weg));
   }
-  if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
+  // What it quotes stays, as models leave that to the program, until it is named among what is to be empty.
+  const std::string bisher = entwurfstext(ganzer), zitat(tamrek_core::zitat_unten(bisher));
+  const bool ohne_zitat = ruf.von_modell() && argumente["antwortAuf"] == Json("") && !zitat.empty();
+  if (ohne_zitat) {
+    const std::string neuer = argumente["text"].text_or();
+    argumente.set("text", eigenes(base::blank(neuer) ? bisher : neuer));
+  } else if (bleibt_woertlich(argumente["text"].text_or(), ganzer)) {
     argumente.set("text", "").set(merkmal_wortlaut, wortlaut(ganzer));
     return std::nullopt;
   }
   const std::string worte = wortabdruck(ganzer);
   if (argumente[gemeint].text_or(worte) != worte) return lautet_anders();
   argumente.set(gemeint, worte);
-  // The program's own drafts name what they answer. Of any other one only its text has the quotation, which
-  // models are told to leave out.
-  const std::string bisher = entwurfstext(ganzer), neuer = argumente["text"].text_or();
-  if (!ersetzt.is_object() && tamrek_core::zitat_unten(neuer).empty())
-    argumente.set(
-        "text", std::string(base::trim_end(neuer + "\n\n" + std::string(tamrek_core::zitat_unten(bisher)))));
+  // The program's own drafts name what they answer. Of any other one only its text has the quotation.
+  if (const std::string neuer = argumente["text"].text_or();
+      !ohne_zitat && !ersetzt.is_object() && tamrek_core::zitat_unten(neuer).empty())
+    argumente.set("text", std::string(base::trim_end(neuer + "\n\n" + zitat)));
   if (ersetzt["vonHand"] == Json(true)) argumente.set(text_geht, true);
   return ganzer;
 }
@@ -487,7 +504,7 @@ void verluste_nennen(const MessageDetailDto& entwurf, Json& argumente) {
   // Else it was to be another one, or only has more to say.
   const std::string neuer = base::collapse_space(argumente["text"].text_or());
   if (!argumente[ersetzter_entwurf].is_object() &&
-      !std::ranges::all_of(zeilen(entwurfstext(entwurf)),
+      !std::ranges::all_of(zeilen(eigenes(entwurfstext(entwurf))),
                            [&](const std::string& zeile) { return neuer.contains(zeile); }))
     bleibt.push_back("Wortlaut des Entwurfs");
   if (!bleibt.is_null()) argumente.set(merkmal_bleibt, std::move(bleibt));
@@ -662,7 +679,7 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .rumpf = brief_schreiben<false>,
        .argumente = {hauptkonto, auch_leer(texte("an", "Optional; ohne Empfänger bleibt der Entwurf offen")),
                      auch_leer(muss(text("betreff"))), auch_leer(muss(text("text", eigener))),
-                     text("antwortAuf"), auch_leer(texte("kopie")), auch_leer(texte("blindkopie")),
+                     auch_leer(text("antwortAuf")), auch_leer(texte("kopie")), auch_leer(texte("blindkopie")),
                      text("weiterleitungVon"), auch_leer(anhaenge)},
        .beschreibung = "Speichert einen E-Mail-Entwurf. Empfänger optional; sendet nichts.",
        .vorbereiten = brief_vorbereiten<false>,
@@ -677,10 +694,11 @@ std::vector<Werkzeug> briefwerkzeuge() {
        .rumpf = brief_schreiben<true>,
        .argumente = {hauptkonto, auch_leer(muss(texte("an"))), auch_leer(texte("kopie")),
                      auch_leer(muss(text("betreff"))), auch_leer(muss(text("text", eigener))),
-                     auch_leer(texte("blindkopie")), text("antwortAuf"), text("weiterleitungVon"),
+                     auch_leer(texte("blindkopie")), auch_leer(text("antwortAuf")), text("weiterleitungVon"),
                      auch_leer(anhaenge),
                      text("ausEntwurf",
-                          "Kennung des Entwurfs; was leer ist, geht hinaus, wie es in ihm steht")},
+                          "Kennung des Entwurfs; was leer ist, geht hinaus, wie es in ihm steht, sein Zitat "
+                          "auch. Ohne Verlauf: antwortAuf unter „leeren\"")},
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
        .vorbereiten = brief_vorbereiten<true>,
        .frage = "Eine Nachricht[ aus dem Postfach {konto}] an {an}[, in Kopie an {kopie}][, verdeckt an "
