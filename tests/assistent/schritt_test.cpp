@@ -732,10 +732,37 @@ TEST_F(Assistent, MakesEachTaskThatTheUserAsksFor) {
     modell->ruft("aufgaben.speichern", {{"titel", "Miete"}, {"faelligMs", tag}});
   modell->sagt("Angelegt.");
   EXPECT_EQ(auftrag("Neue Aufgabe: Miete, bis Ende Januar und Ende Februar"), "");
-  modell->ruft("aufgaben.speichern", {{"titel", "Miete"}});
-  modell->sagt("Angelegt.");
-  EXPECT_EQ(auftrag("Neue Aufgabe: Miete"), "");
-  EXPECT_EQ(box.count("tasks"), 2u) << "it is there";
+  EXPECT_EQ(box.count("tasks"), 2u);
+}
+
+// By hand, in the chat, in a night's work: it is one task, and can be changed.
+TEST_F(Assistent, IsToldOfTheTaskThatIsThereAlready) {
+  const auto legt_an = [&](std::initializer_list<Json::Member> wie) {
+    modell->ruft("aufgaben.speichern", wie);
+    modell->liest([](const Json& anfrage) {
+      const Json da = anfrage["arbeitsschritte"].at(1)["ergebnis"];
+      if (da["bereitsVorhanden"] != Json(true)) return Drehbuch::schritt("Steht drin.", "", Json::object());
+      return Drehbuch::schritt("", "aufgaben.speichern",
+                               Json::object({{"kennung", da["kennung"]}, {"faelligMs", "2031-05-06"}}));
+    });
+    modell->sagt("Steht drin.");
+    EXPECT_EQ(auftrag("Neue Aufgabe"), "");
+    modell->verstummt();
+    std::vector<std::string> alle;
+    for (const auto& jede : OK(tamrek_app::aufgaben(leser(), anna, 10)))
+      alle.push_back(jede.titel + (jede.faelligMs ? " am Tag" : ""));
+    std::ranges::sort(alle);
+    return alle;
+  };
+  using testing::ElementsAre;
+  const std::string plan = mail("bernd@kunde.example", "Plan", "Anbei.");
+  OK(postfach().aufgabe_speichern({.titel = "Angebot schicken"}));
+  EXPECT_THAT(legt_an({{"titel", "angebot  SCHICKEN"}, {"faelligMs", "2031-05-06"}}),
+              ElementsAre("Angebot schicken am Tag"));
+  EXPECT_THAT(legt_an({{"titel", "Plan prüfen"}, {"quelle", plan}}),
+              ElementsAre("Angebot schicken am Tag", "Plan prüfen"));
+  EXPECT_THAT(legt_an({{"titel", "Den Plan ansehen"}, {"quelle", plan}}),
+              ElementsAre("Angebot schicken am Tag", "Plan prüfen am Tag"));
 }
 
 // Users know their entries, and no tools.

@@ -502,53 +502,18 @@ TEST_F(Werkzeuge, WhatComesOfAMailInASharedMailboxIsTheUsersOwn) {
   abgleichen();
   const Json mails = rufen("mail.liste", {{"konto", team.address}})["nachrichten"];
   ASSERT_EQ(mails.size(), 2u);
-  for (const Json& genannt : {Json(), Json(postfach::anna)})
-    for (size_t i = 0; i < 2; ++i) {
-      const Json quelle = mails.at(i)["kennung"];
-      rufen("aufgaben.speichern", {{"titel", "Zurückrufen"}, {"quelle", quelle}, {"konto", genannt}});
-      const auto dazu = OK(tamrek_app::aufgaben_zu_nachricht(api.store(), team.address, quelle.text_or()));
-      ASSERT_EQ(dazu.size(), 1u);
-      EXPECT_EQ(dazu.at(0).konto, postfach::anna);
-      EXPECT_EQ(dazu.at(0).quelleKonto, team.address);
-    }
+  for (size_t i = 0; i < 2; ++i) {
+    const Json quelle = mails.at(i)["kennung"], genannt = i ? Json(postfach::anna) : Json();
+    rufen("aufgaben.speichern", {{"titel", "Zurückrufen"}, {"quelle", quelle}, {"konto", genannt}});
+    const auto dazu = OK(tamrek_app::aufgaben_zu_nachricht(api.store(), team.address, quelle.text_or()));
+    ASSERT_EQ(dazu.size(), 1u);
+    EXPECT_EQ(dazu.at(0).konto, postfach::anna);
+    EXPECT_EQ(dazu.at(0).quelleKonto, team.address);
+  }
   rufen("notizen.speichern", {{"titel", "Eva"}, {"text", "Ruft an."}, {"quelle", mails.at(0)["kennung"]}});
   EXPECT_THAT(rufen("notizen.suchen", {{"konto", postfach::anna}}).write(), HasSubstr("Quelle: „Rückruf"));
   EXPECT_EQ(box.count("tasks"), 2u);
   EXPECT_EQ(team.count("tasks") + team.count("notes"), 0u);
-}
-
-// By hand, in the chat, in a night's work: it is one task.
-TEST_F(Werkzeuge, MakeATaskOnce) {
-  plan_zustellen();
-  const Json plan = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
-  box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
-  abgleichen();
-  const Json angebot = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
-  ASSERT_NE(plan, angebot);
-  const Ruf modell{.state = state, .agent = "Claudia"};
-  const auto anlegen = [&](std::initializer_list<Json::Member> werte) {
-    Json argumente = Json::object(werte);
-    EXPECT_TRUE(vorbereiten(modell, *finden("aufgaben.speichern"), argumente));
-    return ausfuehren(modell, *finden("aufgaben.speichern"), argumente).value();
-  };
-  const Json erste = rufen("aufgaben.speichern", {{"titel", "Plan prüfen"}, {"quelle", plan}})["kennung"];
-  for (const Json& quelle : {plan, Json()}) {
-    const Json wieder = anlegen({{"titel", " plan  PRÜFEN"}, {"quelle", quelle}});
-    EXPECT_EQ(wieder["kennung"], erste);
-    EXPECT_EQ(wieder["hinweis"], Json("Keine doppelte Aufgabe angelegt."));
-  }
-  EXPECT_NE(anlegen({{"titel", "Plan prüfen"}, {"quelle", angebot}})["kennung"], erste) << "another mail";
-  EXPECT_NE(anlegen({{"titel", "Kran prüfen"}, {"quelle", plan}})["kennung"], erste) << "another task";
-
-  // Each week anew, and for each day.
-  const Json bericht = anlegen({{"titel", "Bericht"}, {"faelligMs", "2031-05-05"}})["kennung"];
-  EXPECT_NE(anlegen({{"titel", "Bericht"}, {"faelligMs", "2031-05-12"}})["kennung"], bericht);
-  for (const Json& jede : {bericht, erste})
-    rufen("aufgaben.speichern", {{"kennung", jede}, {"erledigt", true}});
-  EXPECT_NE(anlegen({{"titel", "Bericht"}, {"faelligMs", "2031-05-05"}})["kennung"], bericht);
-  // A person who wants two gets two.
-  EXPECT_NE(rufen("aufgaben.speichern", {{"titel", "Bericht"}})["kennung"],
-            rufen("aufgaben.speichern", {{"titel", "Bericht"}})["kennung"]);
 }
 
 TEST_F(Werkzeuge, FindNothingWhereAnEntryIsGone) {

@@ -11,6 +11,7 @@
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/klingel.h"
 #include "mitarbeiter/kontext.h"
+#include "mitarbeiter/ortszeit.h"
 #include "shell/mitarbeiter/geschriebenes.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
@@ -305,7 +306,7 @@ Result<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   }
   if ((*ausgang.ergebnis)["bereitsVorhanden"] == Json(true)) {  // nothing has happened
     TRY(speicher.aktion_ende(aktion, Aktionsstand::nicht_ausgefuehrt, *ausgang.ergebnis));
-    return weiter(gang, aufruf, *ausgang.ergebnis);
+    return weiter(gang, aufruf, mit_ortszeiten(*ausgang.ergebnis));
   }
   return vermerkt(benannte, speicher.db().transaction([&]() -> Result<void> {
     TRY(speicher.aktion_ende(aktion, Aktionsstand::erledigt, *ausgang.ergebnis));

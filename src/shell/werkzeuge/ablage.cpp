@@ -223,35 +223,21 @@ Result<void> aufgabe_vorbereiten(const Ruf& ruf, Json& argumente) {
   return nicht_laengst_vorbei(tag);
 }
 
-// Of a message the assistant makes no task by itself when there is one already, whatever that is called and
-// whoever has made it. Only its own job may make several.
-Result<std::optional<string>> von_anderen_angelegt(mitarbeiter::Gang& gang, std::string_view werkzeug,
-                                                   Postfach& postfach,
-                                                   const tamrek_app::AufgabeEingabe& neu) {
-  const auto bisher = gang.speicher.bisher(gang.id, werkzeug);
+// The task that the assistant is asked for, when it is there already: by hand, from another order, from a
+// night's work. One order may make several of a message, or for several days.
+Result<std::optional<tamrek_core::Task>> schon_da(const Ruf& ruf, Postfach& postfach,
+                                                  const tamrek_app::AufgabeEingabe& neu) {
+  if (!ruf.gang || neu.id) return std::nullopt;
+  const auto bisher = ruf.gang->speicher.bisher(ruf.gang->id, ruf.name);
   if (!bisher) return std::unexpected(bisher.error().text());
-  for (auto& jede : TRY(aufgaben_der_nachricht(postfach.store(), *neu.quelleKonto, *neu.quelle)))
-    if (std::ranges::none_of(*bisher, [&](const mitarbeiter::Frueheres& seines) {
+  const auto form = [](const string& titel) { return base::lower(base::collapse_space(titel)); };
+  for (auto& jede : TRY(neu.quelle ? aufgaben_der_nachricht(postfach.store(), *neu.quelleKonto, *neu.quelle)
+                                   : offene_aufgaben(postfach.store(), postfach.konto(), alle)))
+    if ((neu.quelle || form(jede.title) == form(neu.titel)) &&
+        std::ranges::none_of(*bisher, [&](const mitarbeiter::Frueheres& seines) {
           return seines.selbst && seines.aktion.ergebnis["kennung"] == Json(jede.id);
         }))
-      return std::move(jede.id);
-  return std::nullopt;
-}
-
-// The task that somebody asks for, when it is there already: by hand, from another order, from a night's
-// work. A plugin's page may want two of a name, but not of one message. It is another one when it comes from
-// another message or is due on another day, and one that is done may be due again, as a report each week is.
-Result<std::optional<string>> schon_da(const Ruf& ruf, Postfach& postfach,
-                                       const tamrek_app::AufgabeEingabe& neu) {
-  if (neu.id || (!ruf.von_modell() && !neu.quelle)) return std::nullopt;
-  if (ruf.gang && !ruf.gang->im_chat() && neu.quelle)
-    if (auto kennung = TRY(von_anderen_angelegt(*ruf.gang, ruf.name, postfach, neu))) return kennung;
-  const auto form = [](const string& titel) { return base::lower(base::collapse_space(titel)); };
-  const auto andere = [](const auto& eine, const auto& andere) { return eine && andere && *eine != *andere; };
-  for (auto& jede : TRY(offene_aufgaben(postfach.store(), postfach.konto(), alle)))
-    if (form(jede.title) == form(neu.titel) && !andere(jede.source_message, neu.quelle) &&
-        !andere(jede.due_at, neu.faelligMs))
-      return std::move(jede.id);
+      return std::move(jede);
   return std::nullopt;
 }
 
@@ -275,10 +261,16 @@ Ausgang aufgaben_speichern(const Ruf& ruf, const Argumente& argumente) {
       .quelle = std::move(quelle),
       .ordner = argumente.wortlaut("ordner"),
       .quelleKonto = konto_der_quelle(argumente.alle())};
-  if (auto kennung = ruf.sieht_nach ? std::nullopt : TRY(schon_da(ruf, postfach, neu)))
-    return Json::object({{"kennung", std::move(*kennung)},
-                         {"bereitsVorhanden", true},
-                         {"hinweis", "Keine doppelte Aufgabe angelegt."}});
+  if (const auto da = ruf.sieht_nach ? std::nullopt : TRY(schon_da(ruf, postfach, neu)))
+    return Json::object(
+        {{"kennung", da->id},
+         {"titel", da->title},
+         {"faelligMs", da->due_at},
+         {"erledigt", da->completed},
+         {"bereitsVorhanden", true},
+         {"hinweis", std::string("Keine doppelte Aufgabe angelegt. Soll diese anders sein, ändere sie mit "
+                                 "ihrer Kennung.") +
+                         (neu.quelle ? " Will der Nutzer eine weitere, lass „quelle\" weg." : "")}});
   Json ergebnis = Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu))}});
   ++*ruf.state.sync_stand;
   return ergebnis;
