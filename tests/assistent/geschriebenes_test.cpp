@@ -661,7 +661,7 @@ TYPED_TEST(Schreiben, ADraftIsToldAsItIsWhileACardIsOpenForIt) {
   EXPECT_THAT(this->gesendete(), ElementsAre(HasSubstr("3 Prozent Rabatt")));
 }
 
-// The id of a date only counts it. The telephone gives the series other days after the model has heard of it.
+// The id of a date only counts it. The telephone gives the series other days while the user looks at a card.
 TYPED_TEST(Schreiben, AnotherDateOfASeriesThanWasMeantStaysAsItIs) {
   constexpr int64_t stunde = 3'600'000, tag = 24 * stunde;
   const int64_t erster = (now_ms() / tag + 3) * tag + 10 * stunde, zweiter = erster + 7 * tag;
@@ -689,30 +689,19 @@ TYPED_TEST(Schreiben, AnotherDateOfASeriesThanWasMeantStaysAsItIs) {
       if (jeder.ort == "Bibliothek") tage.push_back((jeder.beginn_ms - erster) / tag);
     return tage;
   };
-  const std::string damals = kennung();
-  this->modell->ruft("kalender.lesen", {{"kennung", damals}});
-  this->auftrag("Wann ist die zweite Lesezeit?");
-  am_telefon("FREQ=DAILY;COUNT=30");
-  (void)termine();
-
-  this->modell->ruft("kalender.speichern", {{"kennung", damals}, {"ort", "Bibliothek"}});
-  this->auftrag("Trag bei der als Ort die Bibliothek ein");
-  EXPECT_THAT(mit_ort(), ElementsAre());
-  EXPECT_THAT(this->ergebnis()["hinweis"].text_or(),
-              HasSubstr(tamrek_core::Zeitzone("").datum(erster + tag).lesbar().substr(3)));
   this->modell->ruft("kalender.lesen", {{"kennung", kennung()}});
+  this->auftrag("Wann ist die zweite Lesezeit?");
   this->modell->ruft("kalender.speichern", {{"kennung", kennung()}, {"ort", "Bibliothek"}});
-  this->auftrag("Trag es bitte ein");
+  this->auftrag("Trag bei der als Ort die Bibliothek ein");
   EXPECT_THAT(mit_ort(), ElementsAre(7));
 
   // While the user looks at the card, and before any sync.
-  this->modell->ruft("kalender.lesen", {{"kennung", kennung()}});
   this->modell->ruft("kalender.absagen", {{"kennung", kennung()}});
   this->auftrag("Die fällt aus");
   EXPECT_EQ(this->karte()["kennung"], Json(kennung()));
-  am_telefon("FREQ=WEEKLY;COUNT=10");
+  am_telefon("FREQ=DAILY;COUNT=30");
   this->auftrag("ja");
-  EXPECT_EQ(termine().size(), 9u);
+  EXPECT_EQ(termine().size(), 30u);
   EXPECT_THAT(this->aktionen(), testing::EndsWith("kalender.absagen nicht_ausgefuehrt"));
 }
 

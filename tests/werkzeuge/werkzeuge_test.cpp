@@ -493,7 +493,9 @@ TEST_F(Werkzeuge, LeaveTheDatesOfASeriesBeforeTheDayThatAChangeHoldsFrom) {
                                                 {"beginnMs", beginn},
                                                 {"endeMs", beginn + stunde},
                                                 {"serie", "FREQ=WEEKLY;COUNT=3"}})["kennung"];
-  rufen("kalender.speichern", {{"kennung", serie}, {"beginnMs", danach}});
+  const Json ergebnis = rufen("kalender.speichern", {{"kennung", serie}, {"beginnMs", danach}});
+  EXPECT_THAT(ergebnis["sonst"].text_or(), HasSubstr("eigene Serie, Kennung " + serie.text_or()));
+  EXPECT_NE(ergebnis["kennung"], serie);
   const auto uhrzeit = [](int64_t ms) { return tamrek_core::Zeitzone("").wanduhr(ms).substr(11); };
   std::vector<std::string> zeiten;
   const Json alle = rufen("kalender.termine", {{"vonMs", beginn}, {"bisMs", beginn + 30 * tag}});

@@ -416,27 +416,6 @@ Pruefung einlassen(Vorhaben& vorhaben) {
   return {};
 }
 
-// Which date of a series an id stands for changes with the days of the series, and an earlier order, a card
-// or the news may have told it for another one.
-Pruefung steht_fest(Vorhaben& vorhaben) {
-  auto& [gang, aufruf, dazu, aenderung, fragt] = vorhaben;
-  if (aufruf.werkzeug->ziel != Ziel::termin || !aufruf.argumente.find(werkzeuge::gemeint)) return {};
-  const Json &dialog = gang.inhalt.dialog, kennung = aufruf.argumente["kennung"];
-  for (size_t i = 1; i < dialog.size(); i += 2) {
-    const Json& ergebnis = dialog.at(i)["ergebnis"];
-    if (ergebnis.text_or(ergebnis.write()).contains(kennung.write())) return {};
-  }
-  Json heutiger = Json::object({{"konto", aufruf.argumente["konto"]}, {"kennung", kennung}});
-  TRY(benennen(ruf(gang, aufruf), *aufruf.werkzeug, heutiger));
-  return std::unexpected(
-      Halt(Json::object({{"kennung", kennung},
-                         {"hinweis", "Es ist noch nichts geschehen. Diese Kennung steht jetzt für " +
-                                         genannt(heutiger, "einen Termin") +
-                                         ". Ist dieser Termin gemeint, rufe noch einmal genauso auf. "
-                                         "Sonst suche den richtigen mit kalender.termine."}}),
-           /*gelungen=*/true));
-}
-
 Pruefung nicht_noch_einmal(Vorhaben& vorhaben) {
   const Aufruf& aufruf = vorhaben.aufruf;
   // At night nobody would look for a task that belongs to no mailbox.
@@ -450,7 +429,7 @@ Pruefung nicht_noch_einmal(Vorhaben& vorhaben) {
 
 // What is found to be wrong first is said. Only a call that could happen is compared with earlier ones.
 Pruefung pruefen(Vorhaben& vorhaben) {
-  for (const auto schritt : {verstehen, vervollstaendigen, einlassen, steht_fest, nicht_noch_einmal})
+  for (const auto schritt : {verstehen, vervollstaendigen, einlassen, nicht_noch_einmal})
     TRY(schritt(vorhaben));
   return {};
 }

@@ -356,6 +356,8 @@ Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   const string danach = TRY(postfach.termin_speichern(neu));
   if (bisher->wiederholung) termine_nachholen(postfach);
   Json ergebnis = Json::object({{"geaendert", true}, {"beginn", beginnt(neu)}, {"kennung", danach}});
+  if (neu.abDann)
+    ergebnis.set("sonst", "Die Termine davor sind jetzt eine eigene Serie, Kennung " + bisher->id + ".");
   nur_hier(*bisher, "Das gilt nur in diesem Kalender.", ergebnis);
   return ergebnis;
 }
