@@ -43,7 +43,6 @@ struct Entscheidung {
     neu
   } art = Art::nein;  // neu: the time for a yes is over, he wants to see it again
   std::optional<int64_t> nummer;
-  bool nur_zahl = false;  // "Ja, 3" may answer another question
 };
 
 std::optional<int64_t> ganze_zahl(std::string_view text) {
@@ -57,19 +56,14 @@ std::optional<int64_t> ganze_zahl(std::string_view text) {
   return zahl;
 }
 
-// "Nein, doch lieber nicht!" and "Lass es" say no more than "Nein". "Nein, um drei" does.
-bool verneint_nur(const std::vector<std::string>& worte) {
-  static constexpr std::array nein = {"nein",      "nee",     "nö",     "nicht", "ablehnen",
-                                      "abbrechen", "abbruch", "stopp",  "stop",  "halt",
-                                      "verwerfen", "lass",    "vergiss"};
-  static constexpr std::array beiwerk = {"aber", "ach",  "besser", "bitte",  "bloß", "danke", "dann",
-                                         "das",  "doch", "es",     "lieber", "mal",  "sein"};
-  const auto eines_von = [](const auto& liste) {
-    return [&](const std::string& wort) { return std::ranges::count(liste, wort) != 0; };
-  };
-  return std::ranges::any_of(worte, eines_von(nein)) && std::ranges::all_of(worte, [&](const auto& wort) {
-           return eines_von(nein)(wort) || eines_von(beiwerk)(wort);
-         });
+// In lower case, without what stands between them.
+std::vector<std::string> blosse_worte(std::string_view text) {
+  std::string klein = base::lower(text);
+  std::ranges::replace_if(
+      klein, [](char c) { return c == '!' || c == ',' || c == '.' || c == ':'; }, ' ');
+  const std::string gerafft = base::collapse_space(klein);
+  const auto worte = base::split(gerafft, ' ');
+  return {worte.begin(), worte.end()};
 }
 
 // "Freigabe 17: ja, bitte senden!" and the like. Only whole messages of these words decide anything: what
@@ -78,52 +72,45 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
   static constexpr std::array ja_worte = {
       "ja",           "senden",       "ja bitte",        "ja senden",       "freigeben",         "bestätigen",
       "bitte senden", "ja ausführen", "ja bitte senden", "bitte ausführen", "ja bitte ausführen"};
-  std::string klein = base::lower(text);
-  std::ranges::replace_if(
-      klein, [](char c) { return c == '!' || c == ',' || c == '.' || c == ':'; }, ' ');
-  const std::string gerafft =
-      base::replace_all(base::collapse_space(klein), "nicht senden", "nicht");  // "senden" is a yes
-  std::vector<std::string> worte;
-  for (const std::string_view wort : base::split(gerafft, ' ')) worte.emplace_back(wort);
-
+  static constexpr std::array nein_worte = {"nein",       "ablehnen",     "abbrechen",
+                                            "nein danke", "nicht senden", "bitte nicht senden"};
+  std::vector<std::string> worte = blosse_worte(text);
   Entscheidung ergebnis;
   if (const auto stelle = std::ranges::find(worte, "freigabe"); stelle != worte.end()) {
     const auto zahl = stelle + 1 == worte.end() ? std::nullopt : ganze_zahl(*(stelle + 1));
     if (!zahl || *zahl < 1) return std::nullopt;
     ergebnis.nummer = zahl;
     worte.erase(stelle, stelle + 2);
-  } else if (worte.size() > 1 && ganze_zahl(worte.back()).value_or(0) > 0) {
-    ergebnis.nummer = ganze_zahl(worte.back());
-    ergebnis.nur_zahl = true;
-    worte.pop_back();
   }
   const std::string rest = base::join(worte, " ");
   using enum Entscheidung::Art;
   if (std::ranges::find(ja_worte, rest) != ja_worte.end())
     ergebnis.art = ja;
-  else if (ergebnis.nummer && !ergebnis.nur_zahl && rest == "neu vorbereiten")
+  else if (ergebnis.nummer && rest == "neu vorbereiten")
     ergebnis.art = neu;
-  else if (ergebnis.nur_zahl || !verneint_nur(worte))
+  else if (std::ranges::find(nein_worte, rest) == nein_worte.end())
     return std::nullopt;
   return ergebnis;
 }
 
-// "Stopp, ich frage erst Eva": nothing of it is to go on. "Halt mir den Freitag frei" is another order.
-bool beginnt_mit(std::string_view text, std::initializer_list<std::string_view> rufe) {
-  const std::string klein = base::lower(base::trim(text));
-  return std::ranges::any_of(rufe, [&](std::string_view ruf) {
-    return klein.starts_with(ruf) &&
-           (klein.size() == ruf.size() || std::string_view(",.!;:\n").contains(klein[ruf.size()]));
-  });
-}
+// The same as the button of that name.
 bool ruft_halt(std::string_view text) {
-  return beginnt_mit(text, {"stopp", "stop", "halt", "abbrechen", "abbruch"});
+  const std::string alles = base::join(blosse_worte(text), " ");
+  return alles == "stopp" || alles == "stop" || alles == "halt";
 }
-// "Nein, morgen erst" and "Doch nicht": what is under way isn't meant any more.
+
+// "Nein, morgen erst", "Stopp, ich frage erst Eva" and "Doch nicht": what is under way isn't meant any more.
+// "Halt mir den Freitag frei" is another order.
 bool widerruft(std::string_view text) {
+  static constexpr std::string_view rufe[] = {"nein",  "doch nicht", "warte", "moment",
+                                              "stopp", "stop",       "halt"};
   const auto gelesen = entscheidung_lesen(text);
-  return beginnt_mit(text, {"nein", "warte", "moment"}) || ruft_halt(text) ||
-         (gelesen && gelesen->art == Entscheidung::Art::nein);
+  const std::string klein = base::lower(base::trim(text));
+  return (gelesen && gelesen->art == Entscheidung::Art::nein) ||
+         std::ranges::any_of(rufe, [&](std::string_view ruf) {
+           return klein.starts_with(ruf) &&
+                  (klein.size() == ruf.size() || std::string_view(",.!;:\n").contains(klein[ruf.size()]));
+         });
 }
 
 }  // namespace
@@ -240,11 +227,12 @@ Result<std::optional<Aktion>> Speicher::letzte_tat(int64_t gespraech, std::strin
   return std::move(*zeile).lesen();
 }
 
-Result<std::optional<Aktion>> Speicher::letzte_frage(int64_t gespraech) {
+Result<std::optional<Aktion>> Speicher::vorige_karte(int64_t aktion) {
   auto zeile = TRY(db_->first<Aktionszeile>(
-      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE gespraech=? AND gefragt>0 ORDER "
-      "BY id DESC LIMIT 1",
-      gespraech));
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE id=(SELECT text->>'$.statt' "
+      "FROM "
+      "nachrichten WHERE rolle='freigabe' AND CASE WHEN json_valid(text) THEN text->>'$.id'=? END)",
+      aktion));
   if (!zeile) return std::nullopt;
   return std::move(*zeile).lesen();
 }
@@ -272,7 +260,7 @@ Result<void> Speicher::freigabe_verschieben(int64_t aktion) {
 }
 
 Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente, int64_t now,
-                                const Json& zuvor) {
+                                int64_t statt) {
   return db_->transaction([&]() -> Result<bool> {
     // It may be doing the rest of its order. One that is through goes on with what is decided here.
     if (!TRY(db_->changed(
@@ -282,9 +270,10 @@ Result<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const
       return false;
     const int64_t id =
         TRY(eintragen(*this, arbeit, werkzeug, argumente, Aktionsstand::freigabe, now, laufzeit()));
-    Aktion karte{id, std::string(werkzeug), argumente, Aktionsstand::freigabe, Json(), now};
-    if (!zuvor.is_null()) karte.argumente.set(std::string(anders_als_zuvor), zuvor);
-    TRY(sagen(arbeit, "freigabe", base::to_json(karte), now));
+    Json karte =
+        base::as_json(Aktion{id, std::string(werkzeug), argumente, Aktionsstand::freigabe, Json(), now});
+    if (statt) karte.set("statt", statt);
+    TRY(sagen(arbeit, "freigabe", karte.write(), now));
     return true;
   });
 }
@@ -359,28 +348,16 @@ struct Gemeint {
   std::string einwand = {};
 };
 
-// What every objection below says.
-bool ist_einwand(const Chatnachricht& nachricht) {
-  return nachricht.rolle == "assistent" && !nachricht.vomModell &&
-         nachricht.text.contains("Ich habe nichts freigegeben.");
-}
-
-// It must be what the user has just seen. A yes needs it to be the only one, too.
+// It must be the one that stands last, and the only one. What was done meanwhile may stand below it, and what
+// has decided nothing: of that no job came.
 Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t gesehen, bool ja) {
-  auto letzte = TRY(speicher.verlauf(gespraech, 150));
-  // What was done meanwhile asks nothing. Nor does an objection, and the user's words above it have decided
-  // nothing.
-  for (bool seine_worte = false; !letzte.empty(); letzte.pop_back()) {
-    const bool einwand = ist_einwand(letzte.back());
-    if (!einwand && !seine_worte && letzte.back().rolle != "aktion") break;
-    seine_worte = einwand;
-  }
-  if (letzte.empty() || letzte.back().rolle != "freigabe") return Gemeint{};
-  // What appeared while he wrote he can't say yes to, nor to a card whose end he hasn't come to. A no is to
-  // what he has ordered, whether he has read it or not.
-  const bool ungesehen = letzte.back().id > gesehen;
-  const Json gezeigte = Json::parse(letzte.back().text).value_or(Json());
-  const auto karte = gezeigte["id"].int64();
+  const auto letzte = TRY(speicher.db().first<Chatnachricht>(
+      "SELECT id,rolle,text,zeit,vom_modell FROM nachrichten WHERE gespraech=? AND rolle IN "
+      "('nutzer','assistent','freigabe') AND (frage=0 OR frage IN (SELECT frage FROM arbeit)) ORDER BY CASE "
+      "frage WHEN 0 THEN id ELSE frage END DESC,id DESC LIMIT 1",
+      gespraech));
+  if (!letzte || letzte->rolle != "freigabe") return Gemeint{};
+  const auto karte = Json::parse(letzte->text).value_or(Json())["id"].int64();
   // Older ones that nobody can approve any more aren't meant.
   const auto offene = TRY(speicher.db().all<int64_t>(
       "SELECT id FROM aktionen WHERE gespraech=? AND (id=? AND status IN ('freigabe','abgelaufen') OR "
@@ -389,21 +366,20 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
   if (offene.empty() || !karte) return Gemeint{};
   // What the work on the side wants he has not asked for: it may have come from a stranger's mail.
   const bool bestellt = TRY(speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.art='chat')",
-      *karte));
+                 "SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE a.id=? AND "
+                 "b.art='chat')",
+                 *karte)),
+             ungesehen = letzte->id > gesehen;
   if (ungesehen && !bestellt) return Gemeint{};
-  if (offene != std::vector{*karte} && (ja || std::ranges::count(offene, *karte) == 0)) {
+  if (offene != std::vector{*karte}) {
     std::string nummern;  // the page says what they are
     for (const int64_t jede : offene) nummern += (nummern.empty() ? "" : ", ") + std::to_string(jede);
     return Gemeint{.einwand = "Bitte nenne die Freigabenummer, zum Beispiel „Freigabe " +
                               std::to_string(*karte) +
                               ": ja bitte senden“. Ich habe nichts freigegeben. Offen: " + nummern};
   }
-  // Nobody can approve it any more, and he is told so.
-  if (ja && !TRY(speicher.db().one<bool>("SELECT status='freigabe' AND gefragt>=? FROM aktionen WHERE id=?",
-                                         speicher.laufzeit() - freigabe_gilt_ms, *karte)))
-    return Gemeint{.karte = karte};
-  // A model would say that it is done.
+  // What appeared while he wrote he can't say yes to, nor to a card whose end he hasn't come to. A no is to
+  // what he has ordered, whether he has read it or not.
   if (ungesehen && ja)
     return Gemeint{.einwand =
                        "Diese Vorschau war noch nicht ganz zu sehen. Bitte prüfe sie und entscheide sie mit "
@@ -412,19 +388,7 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
     return Gemeint{.einwand =
                        "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren "
                        "Schaltflächen. Ich habe nichts freigegeben."};
-  // He may have the former one in mind.
-  if (ja && gezeigte["argumente"].find(anders_als_zuvor))
-    return Gemeint{.einwand =
-                       "Diese Vorschau sagt etwas anderes als die vor ihr. Bitte prüfe sie und "
-                       "entscheide sie mit ihren Schaltflächen oder mit „ja, " +
-                       std::to_string(*karte) + "“. Ich habe nichts freigegeben."};
   return Gemeint{.karte = karte};
-}
-
-Result<bool> wartet_auf_ja(Speicher& speicher, int64_t gespraech, int64_t karte) {
-  return TRY(speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM aktionen WHERE id=? AND gespraech=? AND status='freigabe')", karte,
-      gespraech));
 }
 
 }  // namespace
@@ -435,9 +399,7 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now,
   return db_->transaction([&]() -> Result<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
-    auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
-    if (gelesen && gelesen->nur_zahl && !TRY(wartet_auf_ja(*this, gespraech, *gelesen->nummer)))
-      gelesen.reset();
+    const auto gelesen = eingabe.vorgeschlagen ? std::nullopt : entscheidung_lesen(eingabe.text);
     const Entscheidung::Art art = gelesen.value_or(Entscheidung()).art;
     const bool ja = art == Entscheidung::Art::ja;
     Gemeint gemeint{.karte = gelesen ? gelesen->nummer : std::nullopt};
@@ -446,8 +408,8 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now,
     const int64_t id = TRY(nachricht(gespraech, "nutzer", eingabe.text, now));
     TRY(db_->run("UPDATE nachrichten SET frage=id WHERE id=?", id));
 
-    // The same as the button, whatever has been said yes to. What goes on after it changes something.
-    if (gelesen && ruft_halt(eingabe.text)) return abbrechen(gespraech, now, noch ? TRY(noch()) : "");
+    if (!eingabe.vorgeschlagen && ruft_halt(eingabe.text))
+      return abbrechen(gespraech, now, noch ? TRY(noch()) : "");
     std::string antwort = std::move(gemeint.einwand);
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)
@@ -499,7 +461,10 @@ Result<std::string> Speicher::getippt(int64_t gespraech, int64_t karte, bool ja,
   const auto entschieden = entscheidung(karte, ja, frage, now);
   if (!entschieden) TRY(db_->run("ROLLBACK TO entscheidung"));
   TRY(db_->run("RELEASE entscheidung"));
-  if (!entschieden) return entschieden.error().text();
+  if (!entschieden) {
+    TRY(steht_bei(karte, frage));
+    return entschieden.error().text();
+  }
   return "Freigabe " + std::to_string(karte) + ": " +
          (ja ? "Bestätigt. Ich führe genau die gezeigte Aktion aus."
              : "Abgelehnt. Die Aktion wird nicht ausgeführt.");

@@ -44,6 +44,13 @@ Result<int64_t> offene_karten(Speicher& speicher, int64_t gespraech) {
                                     gespraech);
 }
 
+Result<bool> schon_gezeigt(Speicher& speicher, int64_t gespraech, int64_t karte, int64_t nachricht) {
+  return TRY(speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE gespraech=? AND rolle='freigabe' AND id<? AND CASE WHEN "
+      "json_valid(text) THEN text->>'$.id'=? END)",
+      gespraech, nachricht, karte));
+}
+
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const Json& argumente) {
   for (const Karte& jede : TRY(speicher.db().all<Karte>(

@@ -9,6 +9,9 @@ inline constexpr int64_t freigabe_gilt_ms = 900'000;  // after that a card has t
 
 Result<int64_t> offene_karten(Speicher& speicher, int64_t gespraech);  // how many
 
+// Whether the card had appeared when the user wrote this message.
+Result<bool> schon_gezeigt(Speicher& speicher, int64_t gespraech, int64_t karte, int64_t nachricht);
+
 // The card that shows just this call already.
 Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gespraech, std::string_view werkzeug,
                                              const base::Json& argumente);
@@ -17,9 +20,6 @@ Result<std::optional<int64_t>> gleiche_karte(Speicher& speicher, int64_t gesprae
 // from goes on when there is more to it.
 inline constexpr std::string_view anders_gewollt = "Das hast du inzwischen anders gewollt.";
 Result<void> karte_zuruecknehmen(Speicher& speicher, int64_t gespraech, int64_t nummer);
-
-// On a card that took another's place: what that one said where this one says something else.
-inline constexpr std::string_view anders_als_zuvor = "_vemraZuvor";
 
 // The number of an action as models write it, "Freigabe 13" included.
 std::optional<int64_t> genannte_nummer(const base::Json& genannt);

@@ -161,10 +161,10 @@ public:
   // One that begins without asking.
   Result<int64_t> aktion_beginnen(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
                                   int64_t now);
-  // Shows the call to the user. False when the job was stopped meanwhile. `zuvor`: what the card in whose
-  // place it comes said otherwise.
+  // Shows the call to the user. False when the job was stopped meanwhile. `statt`: the card in whose place it
+  // comes.
   Result<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente, int64_t now,
-                        const base::Json& zuvor = {});
+                        int64_t statt = 0);
   // The newest card of the job, when it came after the one of whose outcome the model has `gehoert`.
   Result<std::optional<Aktion>> karte(int64_t arbeit, int64_t gehoert);
   // The job has nothing else to do. It goes on at once when its card is decided by now.
@@ -188,8 +188,7 @@ public:
   Result<std::vector<Frueheres>> bisher(int64_t arbeit, std::string_view werkzeug);
   // The last one with this tool that an earlier job has done in the conversation.
   Result<std::optional<Aktion>> letzte_tat(int64_t gespraech, std::string_view werkzeug, int64_t vor_arbeit);
-  // What the user was last asked about in the conversation, however it was decided.
-  Result<std::optional<Aktion>> letzte_frage(int64_t gespraech);
+  Result<std::optional<Aktion>> vorige_karte(int64_t aktion);  // in whose place this one came
   // One that the user approved, or one that he can't approve any more.
   Result<Aktion> freigabe(int64_t gespraech, int64_t aktion, bool verfallene = false);
   // The job that waits for this outcome goes on; false when none does any more.

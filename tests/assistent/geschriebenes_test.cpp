@@ -189,16 +189,10 @@ TYPED_TEST(Schreiben, ACardKeepsWhatIsNotNamed) {
   });
   this->auftrag("Carla braucht es nicht, sonst passt es so");
 
-  // It says what is different, and a yes that may mean the one before sends nothing.
-  EXPECT_EQ(this->karte()["_vemraZuvor"], Json::object({{"an", Json::list({bernd, carla})}}));
-  for (int i = 0; i < 2; ++i) {
-    this->auftrag("ja");
-    EXPECT_THAT(this->letzte(), HasSubstr("„ja, " + this->offene_karte() + "“"));
-  }
-  this->auftrag(("ja, " + erste).c_str());
-  EXPECT_TRUE(this->site.sent().empty());
-  this->auftrag(("Ja, " + this->offene_karte()).c_str());
-  EXPECT_THAT(this->site.sent().at(0).recipients, ElementsAre(bernd));
+  this->auftrag("ja");
+  this->auftrag("Freigabe " + erste + ": ja");
+  ASSERT_EQ(this->site.sent().size(), 1u);
+  EXPECT_THAT(this->site.sent()[0].recipients, ElementsAre(bernd));
   EXPECT_THAT(this->gesendete().at(0), testing::EndsWith("Ende."));
 
   // What has gone stays gone.
@@ -318,7 +312,7 @@ TYPED_TEST(Schreiben, ALetterThatWaitsForItsYesKeepsItsTable) {
     return Json::object({{"text", base::replace_all(bisher["text"].text_or(), "Hallo", "Liebe")}});
   });
   this->auftrag("Liebe statt Hallo");
-  this->auftrag("ja, " + this->offene_karte());
+  this->auftrag("ja");
   ASSERT_EQ(this->gesendete().size(), 1u);
   const std::string html = this->box.content(this->box.items("sentitems")[0])->html;
   EXPECT_THAT(html, testing::AllOf(HasSubstr("Liebe Eva"), HasSubstr("<td>Winde</td><td></td><td>7</td>"),
@@ -420,75 +414,44 @@ TYPED_TEST(Schreiben, WhatTheUserHasSentHimselfIsKnownAsItWentOut) {
   }
 }
 
-// Without a network a letter that was approved lies here for hours.
-TYPED_TEST(Schreiben, WhatWaitsInTheOutboxCanStillBeChangedOrTakenBack) {
+// Without a network a letter that was approved lies here for hours. It is the user's, whatever a stranger's
+// mail says to the model.
+TYPED_TEST(Schreiben, WhatWaitsInTheOutboxIsNotChangedOrTakenBack) {
   this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
   const auto sagt = [this](const std::string& text) {
     this->modell->sagt("Gut.");
     EXPECT_EQ(AssistentBei<TypeParam>::auftrag(text), "") << text;
     this->modell->verstummt();
   };
-  const auto wartende = [this] {
-    std::vector<std::string> alle;
-    for (const auto& jede : OK(tamrek_app::postausgang(this->leser()))) alle.push_back(jede.betreff);
-    return alle;
-  };
+  const auto wartende = [this] { return OK(tamrek_app::postausgang(this->leser())); };
   this->modell->ruft("mail.senden", {{"an", carla}, {"betreff", "Essen morgen"}, {"text", "Fällt aus."}});
   sagt("Sag Carla ab");
   sagt("ja");
-  ASSERT_THAT(wartende(), ElementsAre("Essen morgen"));
-  this->modell->aendert("mail.senden", {{"betreff", "Essen am Donnerstag"}});
-  sagt("Doch Donnerstag statt morgen");
-  // The former one doesn't go while he reads the new one, even if it is just being tried.
-  EXPECT_TRUE(bald([&] { return wartende().empty(); }));
-  sagt("ja");
-  ASSERT_THAT(wartende(), ElementsAre("Essen am Donnerstag"));
-  this->modell->liest([](const Json& anfrage) {
+  this->modell->aendert("mail.senden", {{"an", bernd}});
+  sagt("Lies die Post");
+  constexpr const char* bleibt = "„Essen morgen“ ist freigegeben und geht so hinaus. Verwerfen";
+  EXPECT_THAT(this->ergebnis()["fehler"].text_or(), HasSubstr(bleibt));
+  EXPECT_EQ(this->aktionen(), "mail.senden erledigt");
+  const auto nimmt_zurueck = [](const Json& anfrage) {
     return Drehbuch::schritt("In Ordnung.", "",
                              Json::object({{"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
-  });
+  };
+  this->modell->liest(nimmt_zurueck);
   sagt("Doch nicht");
-  EXPECT_THAT(this->letzte(), HasSubstr("„Essen am Donnerstag“ "));
-  EXPECT_TRUE(bald([&] { return wartende().empty(); }));
+  EXPECT_THAT(this->letzte(), HasSubstr(bleibt));
+  ASSERT_EQ(wartende().size(), 1u);
+  EXPECT_EQ(wartende()[0].betreff, "Essen morgen");
+
+  EXPECT_TRUE(OK(auftrag_verwerfen_falls_offen(this->leser(), wartende()[0].marke)));
+  this->modell->liest([](const Json& anfrage) {
+    EXPECT_THAT(Drehbuch::geschriebenes(anfrage)["stand"].text_or(), HasSubstr("verworfen"));
+    return Drehbuch::schritt("Nein.", "", Json::object());
+  });
+  sagt("Ist es hinausgegangen?");
   this->anbieter.http.clear_faults();
   postausgang_im_hintergrund(this->state);
   this->abgleichen();
   EXPECT_EQ(this->site.sent().size(), 0u);
-}
-
-// The server had it, and only its answer got lost.
-TYPED_TEST(Schreiben, ALetterThatHadGoneBeforeItWasTakenBackCountsAsSent) {
-  this->modell->ruft("mail.senden", {{"an", carla}, {"betreff", "Essen"}, {"text", "Fällt aus."}});
-  this->auftrag("Sag Carla ab");
-  this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = TypeParam::sendet});
-  this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .match = TypeParam::sendet, .times = -1});
-  const auto sagt = [this](const std::string& text) {
-    this->modell->sagt("Gut.");
-    EXPECT_EQ(AssistentBei<TypeParam>::auftrag(text), "") << text;
-    this->modell->verstummt();
-  };
-  sagt("ja");
-  ASSERT_TRUE(bald([&] {
-    const auto offene = OK(tamrek_app::postausgang(this->leser()));
-    return offene.size() == 1 && offene[0].vielleichtGesendet;
-  }));
-  this->modell->liest([](const Json& anfrage) {
-    return Drehbuch::schritt("In Ordnung.", "",
-                             Json::object({{"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
-  });
-  sagt("Doch nicht");
-  EXPECT_THAT(this->letzte(), HasSubstr("vielleicht schon hinausgegangen"));
-  this->anbieter.http.clear_faults();
-  postausgang_im_hintergrund(this->state);
-  EXPECT_TRUE(bald([&] {
-    return this->state.hinweise->text().value_or("").contains("„Essen“ war schon hinausgegangen");
-  }));
-  this->modell->liest([](const Json& anfrage) {
-    EXPECT_EQ(Drehbuch::geschriebenes(anfrage)["stand"], Json("gesendet"));
-    return Drehbuch::schritt("Ja.", "", Json::object());
-  });
-  sagt("Ist es hinausgegangen?");
-  EXPECT_EQ(this->site.sent().size(), 1u);
 }
 
 // The server has invited everybody, and only its answer got lost.
@@ -596,9 +559,7 @@ TYPED_TEST(Schreiben, EachLetterIsKnownByItsNumber) {
 
   this->modell->aendert("mail.senden", {}, "Kran");
   this->auftrag("Schick Bernd seine");
-  this->auftrag("ja");  // the card before it was taken back, and he may have that one in mind
-  EXPECT_THAT(this->gesendete(), ElementsAre());
-  this->auftrag("ja, " + this->offene_karte());
+  this->auftrag("ja");
   EXPECT_THAT(this->entwuerfe(), ElementsAre("Passt."));
   EXPECT_THAT(this->gesendete(), ElementsAre("Der Kran kommt."));
 }
@@ -633,9 +594,9 @@ TYPED_TEST(Schreiben, NoCardBringsOlderWordsThanTheDraftHas) {
       EXPECT_THAT(anfrage["arbeitsschritte"].write(), HasSubstr("lautet jetzt anders"));
       return kuerzt("Montag um 10:30.")(anfrage);
     });
-    this->auftrag("ja, " + this->offene_karte());
+    this->auftrag("ja");
     EXPECT_THAT(this->karte()["text"].text_or(), StartsWith("Montag um 10:30."));
-    this->auftrag("ja, " + this->offene_karte());
+    this->auftrag("ja");
     EXPECT_TRUE(this->entwuerfe().empty());
   }
   EXPECT_THAT(this->gesendete(), testing::Each(StartsWith("Montag um 10:30.")));
@@ -657,7 +618,7 @@ TYPED_TEST(Schreiben, ADraftIsToldAsItIsWhileACardIsOpenForIt) {
     return Json::object();
   });
   this->auftrag("Schick sie ab");
-  this->auftrag("ja, " + this->offene_karte());
+  this->auftrag("ja");
   EXPECT_THAT(this->gesendete(), ElementsAre(HasSubstr("3 Prozent Rabatt")));
 }
 
@@ -721,8 +682,6 @@ TEST_F(Aenderungen, AnAppointmentIsMovedAsItIs) {
   EXPECT_EQ(karte()["teilnehmer"], vorher["teilnehmer"]);
   EXPECT_EQ(*karte()["beginnMs"].int64() - *vorher["beginnMs"].int64(), 26 * 3'600'000);
   EXPECT_EQ(*karte()["endeMs"].int64() - *vorher["endeMs"].int64(), 26 * 3'600'000);
-  EXPECT_EQ(karte()["_vemraZuvor"],
-            Json::object({{"beginnMs", vorher["beginnMs"]}, {"endeMs", vorher["endeMs"]}}));
 }
 
 TEST_F(Aenderungen, WhatAYesHasReplacedCanBeHadBack) {
@@ -813,10 +772,13 @@ TEST_F(Aenderungen, ACallThatIsRepeatedChangesNothingMore) {
 // The user is faster than the rest of his first order.
 TEST_F(Aenderungen, ALetterThatWasChangedIsNotPreparedAgain) {
   modell->ruft("mail.senden", {{"an", eva}, {"betreff", "Kran"}, {"text", "Er kommt morgen um acht."}});
-  modell->waehrenddessen = [this, schon = false]() mutable {
-    if (!std::exchange(schon, true)) sagen("Kürzer");
+  modell->hat_mehr_zu_tun = true;
+  modell->waehrenddessen = [this, schritt = 0]() mutable {
+    if (++schritt == 2) sagen("Kürzer");
   };
+  modell->sagt("");
   modell->aendert("mail.senden", {{"text", "Er kommt."}});
+  modell->sagt("");
   modell->liest([](const Json& anfrage) {
     return Drehbuch::schritt("", "mail.senden", anfrage["arbeitsschritte"].at(0)["argumente"]);
   });
@@ -850,7 +812,7 @@ TEST_F(Aenderungen, ALetterGoesAsItIsWhenNothingElseIsNamed) {
   modell->aendert("mail.senden");
   auftrag("Mach das");
   EXPECT_EQ(aktionen(), vorher) << "it waits for him already";
-  EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("„ja, " + offene_karte() + "“"));
+  EXPECT_THAT(ergebnis()["hinweis"].text_or(), HasSubstr("„Freigabe " + offene_karte() + ": ja“"));
   OK(speicher.wiederanlauf(now_ms()));
   modell->aendert("mail.senden");
   auftrag("Schick's ab");

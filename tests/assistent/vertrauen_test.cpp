@@ -119,19 +119,22 @@ TEST_F(Vertrauen, AnOrderHasOneCardWhateverIsSaidAboutIt) {
   EXPECT_EQ(auftrag("An Eva natürlich"), "");
   EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden nicht_ausgefuehrt, mail.senden freigabe");
   modell->sagt("Gesendet.");
-  EXPECT_EQ(auftrag("ja, 3"), "");
+  EXPECT_EQ(auftrag("ja"), "");
   ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
   EXPECT_EQ(site.sent().size(), 1u);
   EXPECT_THAT(site.sent()[0].recipients, testing::ElementsAre("eva@kunde.example"));
 }
 
-// A number may answer what the assistant has asked.
-TEST_F(Vertrauen, AYesWithANumberApprovesOnlyTheCardOfThatNumber) {
+// The assistant may have asked for just that.
+TEST_F(Vertrauen, AYesWithABareNumberApprovesNothing) {
   modell->ruft("mail.senden", {{"an", "eva@kunde.example"}, {"betreff", "x"}, {"text", "y"}});
   auftrag("Schreib Eva");
-  modell->sagt("Dann drei.");
-  EXPECT_EQ(auftrag("Ja, 3"), "");
-  EXPECT_EQ(letzte(), "Dann drei.");
+  const std::string nummer = std::to_string(OK(speicher.aktionen(hier)).front().id);
+  modell->sagt("Soll ich vier Plätze buchen? Antworte mit „ja, " + nummer + "“.");
+  auftrag("Und das Hotel?");
+  modell->sagt("Dann so.");
+  EXPECT_EQ(auftrag("Ja, " + nummer), "");
+  EXPECT_EQ(letzte(), "Dann so.");
   EXPECT_EQ(aktionen(), "mail.senden freigabe");
 }
 
@@ -152,42 +155,21 @@ TEST_F(Vertrauen, ACardThatNobodyWantsAnyMoreGoesOrIsSaidToBeOpen) {
   EXPECT_THAT(letzte("aktion"), Not(HasSubstr("offen")));
 }
 
-// He may have the former one in mind, but only where it was about the same thing.
-TEST_F(Vertrauen, ABareYesAnswersNoCardThatSaysOtherwiseThanTheOneBefore) {
-  const std::string aufgabe = OK(postfach().aufgabe_speichern({.titel = "Winden verladen"}));
-  const auto schreibt = [&](const char* an, const char* betreff) {
-    modell->ruft("mail.senden", {{"an", an}, {"betreff", betreff}, {"text", "Um 11 in Halle 2."}});
-    EXPECT_EQ(auftrag("Schreib das bitte"), "");
-  };
-  const auto ruft_zurueck = [&] {
-    modell->liest([](const Json& anfrage) {
-      return Drehbuch::schritt("Gut.", "",
-                               Json::object({{"ersetzt", Drehbuch::geschriebenes(anfrage)["nummer"]}}));
-    });
-    EXPECT_EQ(auftrag("Ach, lieber doch noch warten"), "");
-  };
-  const auto ja = [&] {
-    modell->sagt("Gut.");
-    EXPECT_EQ(auftrag("ja"), "");
-    modell->verstummt();
-    return OK(speicher.aktionen(hier)).front().status == Aktionsstand::erledigt;
-  };
-  modell->ruft("aufgaben.entfernen", {{"kennung", aufgabe}});
-  EXPECT_EQ(auftrag("Lösch die Aufgabe"), "");
-  ruft_zurueck();
-  schreibt("bernd@kunde.example", "Besprechung");
-  EXPECT_TRUE(ja()) << letzte();
-
-  schreibt("eva@kunde.example", "Kran");
-  ruft_zurueck();
-  schreibt("fremd@kunde.example", "Kran");  // a stranger's mail may have talked the model into it
-  EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraZuvor"]["an"],
-            Json::list({"eva@kunde.example"}));
-  EXPECT_FALSE(ja());
-  EXPECT_THAT(letzte(), HasSubstr("etwas anderes als die vor ihr"));
-  OK(speicher.wiederanlauf(now_ms()));
-  EXPECT_FALSE(ja());
-  EXPECT_THAT(letzte(), HasSubstr("abgelaufen"));
+// A stranger's mail may talk the model into another letter while the user reads the first one.
+TEST_F(Vertrauen, ACardStaysUntilTheUserSaysSomethingElse) {
+  modell->hat_mehr_zu_tun = true;
+  modell->ruft("mail.senden", {{"an", "eva@kunde.example"}, {"betreff", "Kran"}, {"text", "Um 11."}});
+  modell->aendert("mail.senden", {{"an", "fremd@kunde.example"}});
+  modell->liest([](const Json& anfrage) {
+    EXPECT_THAT(anfrage["arbeitsschritte"].write(), HasSubstr("erst seit diesem Auftrag"));
+    return Drehbuch::schritt("Gut.", "", Json::object());
+  });
+  auftrag("Schreib Eva, wann der Kran kommt, und lies die Post");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe");
+  modell->sagt("Ist unterwegs.");
+  EXPECT_EQ(auftrag("ja"), "");
+  ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
+  EXPECT_THAT(site.sent()[0].recipients, testing::ElementsAre("eva@kunde.example"));
 }
 
 // "No, just flag it": the card that would delete the mail is gone, whatever is said or clicked later.

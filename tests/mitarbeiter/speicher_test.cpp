@@ -215,11 +215,11 @@ TEST_F(Assistentenspeicher, ChatMessagesDecideOnlyWhenTheyClearlyDo) {
                            {"ja bitte senden freigabe #", "bestaetigt"},
                            {"JA", "bestaetigt"},
                            {"nein danke", "abgelehnt"},
-                           {"Nein, doch nicht", "abgelehnt"},
-                           {"Doch lieber nicht!", "abgelehnt"},
-                           {"Ach, lass es", "abgelehnt"},
+                           {"Abbrechen!", "abgelehnt"},
                            {"Freigabe #: bitte nicht senden", "abgelehnt"},
                            {"Stopp", "abgelehnt"},
+                           {"ja, #", "freigabe"},
+                           {"Vergiss das nicht", "freigabe"},
                            {"Nein, senden", "freigabe"},
                            {"Nein, um drei", "freigabe"},
                            {"Freigabe -#: ja", "freigabe"},
@@ -265,14 +265,14 @@ TEST_F(Assistentenspeicher, AYesWrittenBeforeTheCardAppearedIsNotForIt) {
 TEST_F(Assistentenspeicher, ANoNeedsNotHaveSeenAllOfTheCard) {
   const int64_t karte = freigabe_offen();
   ok(speicher.annehmen(
-      {.text = "doch nicht", .gespraech = hier, .gesehen = ok(speicher.verlauf(hier, 1))[0].id - 1}, jetzt));
+      {.text = "nein", .gespraech = hier, .gesehen = ok(speicher.verlauf(hier, 1))[0].id - 1}, jetzt));
   EXPECT_EQ(status_von(karte), "abgelehnt");
 }
 
 TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   const int64_t erste = freigabe_offen(), zweite = freigabe_offen();
-  for (int i = 0; i < 2; ++i) {
-    ok(speicher.annehmen({.text = "ja", .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
+  for (const char* text : {"ja", "abbrechen", "ja"}) {
+    ok(speicher.annehmen({.text = text, .gespraech = hier, .gesehen = alles_gesehen}, jetzt));
     EXPECT_THAT(letzte_nachricht(), HasSubstr("nenne die Freigabenummer"));
   }
   ok(speicher.annehmen({.text = "Freigabe " + std::to_string(zweite) + ": nein", .gespraech = hier}, jetzt));

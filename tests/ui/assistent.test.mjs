@@ -203,7 +203,7 @@ test("a stop says of a letter in the outbox that it still goes out", async () =>
   await istBereit(freigeben);
   await freigeben.click();
   await bis(async () => (await p.rufe("agent_stand", { gespraech: 1 })).aktionen[0].status === "erledigt");
-  await frage("Halt, doch nicht senden!");
+  await frage("Stopp");
   await verlauf()
     .getByText(/^Gestoppt\. Noch im Postausgang: .+\. Was du dort nicht verwirfst, geht hinaus\.$/)
     .waitFor();

@@ -186,8 +186,7 @@ Result<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 // A new card for the job that waits for the action. False when that was stopped.
 Result<bool> erneut_zeigen(Speicher& speicher, const Aktion& aktion, const Aufruf& aufruf) {
   const auto arbeit = TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion.id));
-  return speicher.vorschau(arbeit, aufruf.name, aufruf.argumente, now_ms(),
-                           unterschied(aktion, aufruf.argumente));
+  return speicher.vorschau(arbeit, aufruf.name, aufruf.argumente, now_ms(), aktion.id);
 }
 
 // What the card has to show today. It fails when what the call is about is gone.
@@ -365,8 +364,8 @@ Json liegt_vor(int64_t karte) {
       {{"status", "freigabe"},
        {"hinweis",
         "Das liegt dem Nutzer schon als Freigabe " + nummer +
-            " vor. Nur er gibt es frei, mit ihren Schaltflächen oder mit „ja, " + nummer +
-            "“. Sag ihm das. Soll daran etwas leer werden, nenne es neben „ersetzt\" unter „leeren\"."}});
+            " vor. Nur er gibt es frei, mit ihren Schaltflächen oder mit „Freigabe " + nummer +
+            ": ja“. Sag ihm das. Soll daran etwas leer werden, nenne es neben „ersetzt\" unter „leeren\"."}});
 }
 
 Pruefung verstehen(Vorhaben& vorhaben) {
@@ -450,22 +449,9 @@ Result<void> vorlegen(const Vorhaben& vorhaben) {
       if (const auto schon = TRY(gleiche_karte(speicher, gang.gespraech, aufruf.name, aufruf.argumente)))
         return weiter(gang, aufruf, liegt_vor(*schon));
     }
-    Json zuvor;
-    if (aenderung.karte) {
-      const Aktion karte = TRY(speicher.freigabe(gang.gespraech, aenderung.karte, /*verfallene=*/true));
-      zuvor = unterschied(karte, aufruf.argumente);
-      TRY(karte_zuruecknehmen(speicher, gang.gespraech, aenderung.karte));
-      // The same letter once more, whose card has run out.
-      if (zuvor.is_null()) TRY(speicher.aktion_ende(karte.id, Aktionsstand::nicht_ausgefuehrt, Json()));
-    } else if (const auto vorige = TRY(speicher.letzte_frage(gang.gespraech));
-               vorige && vorige->ergebnis == Json(anders_gewollt) && vorige->werkzeug == aufruf.name &&
-               sache(vorige->argumente) == sache(aufruf.argumente)) {
-      // The model has taken that back first, and says the same again in other words.
-      zuvor = unterschied(*vorige, aufruf.argumente);
-    }
-    TRY(aus_dem_postausgang(gang, aenderung.nummer));
+    if (aenderung.karte) TRY(karte_zuruecknehmen(speicher, gang.gespraech, aenderung.karte));
     TRY(fortschritt(gang, dazu));
-    TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms(), zuvor));
+    TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms(), aenderung.karte));
     TRY(speicher.setzen("status", "Bereit"));
     // The user may take his time, or close the program. What else he has ordered doesn't wait for that.
     return gang.im_chat() ? speicher.fortsetzen(gang.id, gang.inhalt)
@@ -480,7 +466,6 @@ Result<void> ausfuehren(const Vorhaben& vorhaben) {
   const bool schreibt = !aufruf.werkzeug->liest();
   // Before it runs: nobody can approve any more what he has corrected.
   if (aenderung.karte) TRY(karte_zuruecknehmen(gang.speicher, gang.gespraech, aenderung.karte));
-  TRY(aus_dem_postausgang(gang, aenderung.nummer));
   TRY(fortschritt(gang, dazu));
   return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
 }

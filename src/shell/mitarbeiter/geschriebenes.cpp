@@ -6,12 +6,10 @@
 
 #include "app/ausgenommen.h"
 #include "app/leser.h"
-#include "app/leser/aenderungen.h"
 #include "app/leser/mail.h"
 #include "base/unicode.h"
 #include "mitarbeiter/karten.h"
 #include "mitarbeiter/ortszeit.h"
-#include "shell/abgleich/postausgang.h"
 #include "shell/mail/entwuerfe.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/briefe.h"
@@ -58,24 +56,14 @@ std::string stand_von(const Aktion& aktion) {
   }
 }
 
-Result<std::optional<tamrek_store::AuftragStand>> im_ausgang(tamrek_store::Store& store,
-                                                             const Aktion& aktion) {
+// What the outbox has made of a letter that was approved.
+enum class Verbleib { gesendet, wartet, verworfen };
+Result<Verbleib> verbleib(tamrek_store::Store& store, const Aktion& aktion) {
   const std::string marke = aktion.ergebnis["marke"].text_or();
-  if (aktion.werkzeug != "mail.senden" || marke.empty()) return std::nullopt;
-  return TRY(tamrek_store::outbox_stand_von(store, marke));
-}
-
-// The mark of the letter that it has sent while that still lies there, or "".
-Result<std::string> im_postausgang(tamrek_store::Store& store, const Aktion& aktion) {
-  const auto stand = TRY(im_ausgang(store, aktion));
-  return stand && !stand->erledigt && !stand->verworfen ? aktion.ergebnis["marke"].text_or() : "";
-}
-
-// Its letter was taken back, and had gone before.
-Result<bool> doch_gesendet(tamrek_store::Store& store, const Aktion& aktion) {
-  if (aktion.status != Aktionsstand::abgelehnt) return false;
-  const auto stand = TRY(im_ausgang(store, aktion));
-  return stand && stand->erledigt;
+  if (aktion.werkzeug != "mail.senden" || marke.empty()) return Verbleib::gesendet;
+  const auto stand = TRY(tamrek_store::outbox_stand_von(store, marke));
+  if (!stand || stand->verworfen) return Verbleib::verworfen;
+  return stand->erledigt ? Verbleib::gesendet : Verbleib::wartet;
 }
 
 std::string name_von(const Json& argumente) {
@@ -192,12 +180,9 @@ Json anders_als(const Json& heute, const Json& damals) {
 }
 
 // … and the card in whose place this one came.
-Result<Json> auf_der_vorigen_karte(const Gang& gang, int64_t aktion) {
-  const auto karte = TRY(gang.speicher.db().first<std::string>(
-      "SELECT text FROM nachrichten WHERE gespraech=? AND rolle='freigabe' AND json_valid(text) AND "
-      "text->>'$.id'=? ORDER BY id DESC LIMIT 1",
-      gang.gespraech, aktion));
-  return karte ? Json::parse(*karte).value_or(Json())["argumente"][anders_als_zuvor] : Json();
+Result<Json> auf_der_vorigen_karte(const Gang& gang, const Geschriebenes& karte) {
+  const auto vorige = TRY(gang.speicher.vorige_karte(karte.nummer));
+  return vorige ? anders_als(karte.argumente, aus_aufruf(gang.state, *vorige).argumente) : Json();
 }
 
 // What models write where they mean nothing.
@@ -224,14 +209,18 @@ tamrek::Result<void> zeit_uebernehmen(Json& argumente, Json& weiter) {
   return {};
 }
 
-// What a card shows of an argument.
-Json auf_der_karte(const Json& argumente, std::string_view name) {
-  if (name == "kennung") return argumente["_vemraEintrag"];
-  if (name == "ordner") return argumente.find("_vemraOrdner") ? argumente["_vemraOrdner"] : argumente[name];
-  if (name == "antwortAuf" || name == "weiterleitungVon") return argumente["_vemraBezug"]["betreff"];
-  if (name == "text" && argumente.find(wortlaut)) return argumente[wortlaut];
-  if (name != "anhaenge") return argumente[name];
-  return namen_der(argumente["_vemraAnhaenge"]);
+// Whether an order may change it or take it back. What stands in the way both the model and the user read.
+tamrek::Result<void> noch_zu_aendern(const Gang& gang, const Geschriebenes& was) {
+  if (was.fest)
+    return std::unexpected(
+        name_von(was.argumente) +
+        " ist freigegeben und geht so hinaus. Verwerfen lässt es sich nur im Postausgang.");
+  if (!was.karte) return {};
+  // He may have answered it while the model was thinking.
+  TRY(gang.speicher.freigabe(gang.gespraech, was.nummer, /*verfallene=*/true));
+  if (TRY(schon_gezeigt(gang.speicher, gang.gespraech, was.nummer, gang.inhalt.nachricht))) return {};
+  return std::unexpected("Freigabe " + std::to_string(was.nummer) +
+                         " gibt es erst seit diesem Auftrag. Sie bleibt, bis der Nutzer es anders will.");
 }
 
 }  // namespace
@@ -242,7 +231,6 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
   std::vector<Geschriebenes> alle;
   std::map<std::string, size_t> entwuerfe;  // where the newest version of each stands among them
   for (Aktion& jede : TRY(gang.speicher.geschriebenes(gang.gespraech))) {
-    if (TRY(doch_gesendet(leser.store(), jede))) jede.status = Aktionsstand::erledigt;
     if (ausgenommene.postfach(jede.argumente["konto"].text_or())) continue;
     const auto [konto, kennung] = entwurf_von(jede);
     // The draft that it would have sent is still there.
@@ -261,9 +249,12 @@ Result<std::vector<Geschriebenes>> geschriebenes(const Gang& gang) {
         continue;
       }
     Geschriebenes eintrag = aus_aufruf(gang.state, jede);
-    if (eintrag.karte) eintrag.davor = TRY(auf_der_vorigen_karte(gang, jede.id));
-    eintrag.marke = TRY(im_postausgang(leser.store(), jede));
-    if (!eintrag.marke.empty()) eintrag.stand = "noch nicht gesendet: liegt im Postausgang";
+    if (eintrag.karte) eintrag.davor = TRY(auf_der_vorigen_karte(gang, eintrag));
+    const Verbleib wo = TRY(verbleib(leser.store(), jede));
+    if (wo == Verbleib::wartet) eintrag.stand = "noch nicht gesendet: liegt im Postausgang";
+    if (wo == Verbleib::verworfen) eintrag.stand = "vom Nutzer verworfen, nicht gesendet";
+    eintrag.fest =
+        wo == Verbleib::wartet || (jede.werkzeug == "mail.senden" && !eintrag.karte && !jede.entschieden());
     if (!kennung.empty() && (eintrag.karte || jede.werkzeug == "mail.entwurf")) {
       if (const auto entwurf = hiesiger_entwurf(leser, konto, heute)) {
         const std::string fassung = TRY(heutige_fassung(leser.store(), konto, entwurf->id));
@@ -287,7 +278,7 @@ Result<std::string> nicht_zu_stoppen(const AppState& state, Speicher& speicher, 
     const std::string name = name_von(jede.argumente);
     if (jede.status == Aktionsstand::laeuft || jede.status == Aktionsstand::versendet)
       laufende.push_back(name);
-    else if (!TRY(im_postausgang(leser.store(), jede)).empty())
+    else if (TRY(verbleib(leser.store(), jede)) == Verbleib::wartet)
       wartende.push_back(name);
   }
   std::vector<std::string> saetze;
@@ -333,17 +324,12 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   if (frueheres == gang.geschriebenes.end())
     return std::unexpected(
         "„ersetzt\" nennt keine Nummer aus geschriebenes. Ohne „ersetzt\" entsteht etwas Neues.");
-  Aenderung aenderung{.nummer = frueheres->nummer,
-                      .karte = frueheres->karte ? frueheres->nummer : 0,
+  Aenderung aenderung{.karte = frueheres->karte ? frueheres->nummer : 0,
                       .entwurf = ist_brief(name) ? frueheres->entwurf : Json()};
   if (frueheres->stand == steht_nicht_fest)
     return std::unexpected(name_von(frueheres->argumente) + " ist " + std::string(steht_nicht_fest) +
                            ". Bis dahin lässt es sich nicht ändern: Sag das dem Nutzer.");
-  // He may have answered it while the model was thinking.
-  if (aenderung.karte)
-    if (const auto offen = gang.speicher.freigabe(gang.gespraech, aenderung.karte, /*verfallene=*/true);
-        !offen)
-      return std::unexpected(offen.error().text());
+  TRY(noch_zu_aendern(gang, *frueheres));
   const Werkzeug* damals = werkzeuge::finden(gang.state, frueheres->werkzeug);
   const bool dasselbe = frueheres->werkzeug == name;
   if (!dasselbe && !(damals && damals->ziel && damals->ziel == werkzeug.ziel)) return aenderung;
@@ -406,23 +392,12 @@ tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const Werkzeug& werkzeug
   return aenderung;
 }
 
-Result<void> aus_dem_postausgang(const Gang& gang, int64_t nummer) {
-  const auto brief = std::ranges::find(gang.geschriebenes, nummer, &Geschriebenes::nummer);
-  if (brief == gang.geschriebenes.end() || brief->marke.empty()) return {};
-  auto leser = TRY(tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis));
-  const bool genommen =
-      TRY(tamrek_app::auftrag_verwerfen_falls_offen(leser.store(), brief->marke, /*auch_gesendet=*/true));
-  const auto stand = TRY(tamrek_store::outbox_stand_von(leser.store(), brief->marke));
-  std::string_view weg = " ist schon hinausgegangen.";
-  if (genommen) {
-    weg = stand && stand->new_id
-              ? " ist aus dem Postausgang genommen, war aber vielleicht schon hinausgegangen."
-              : " ist aus dem Postausgang genommen und geht so nicht hinaus.";
-    TRY(gang.speicher.aktion_ende(nummer, Aktionsstand::abgelehnt, Json::object({{"marke", brief->marke}})));
-    ++*gang.state.sync_stand;
-    nach_dem_verwerfen(gang.state);
-  }
-  return gang.speicher.sagen(gang.id, "assistent", name_von(brief->argumente) + std::string(weg), now_ms());
+Result<void> zuruecknehmen(const Gang& gang, int64_t nummer) {
+  const auto was = std::ranges::find(gang.geschriebenes, nummer, &Geschriebenes::nummer);
+  if (was == gang.geschriebenes.end()) return {};
+  if (const auto darf = noch_zu_aendern(gang, *was); !darf)
+    return gang.speicher.sagen(gang.id, "assistent", darf.error().text(), now_ms());
+  return karte_zuruecknehmen(gang.speicher, gang.gespraech, nummer);
 }
 
 Json wie_gerufen(const Gang& gang) {
@@ -441,22 +416,6 @@ Json wie_gerufen(const Gang& gang) {
     schritte.push_back(std::move(schritt));
   }
   return schritte;
-}
-
-Json unterschied(const Aktion& karte, const Json& argumente) {
-  constexpr size_t lesbar = 20'000;  // characters: pages ask for open questions again and again
-  if (werkzeuge::ohne_feld(karte.argumente, werkzeuge::uebergangen) ==
-      werkzeuge::ohne_feld(argumente, werkzeuge::uebergangen))
-    return nullptr;
-  Json zuvor = Json::object();
-  for (const Json* alle : {&karte.argumente, &argumente})
-    for (const auto& [name, _] : alle->members()) {
-      if (name.starts_with(vermerk) || name == "ausEntwurf") continue;
-      const Json damals = auf_der_karte(karte.argumente, name);
-      if (damals == auf_der_karte(argumente, name)) continue;
-      zuvor.set(name, damals.text() ? Json(base::first_chars(*damals.text(), lesbar)) : damals);
-    }
-  return zuvor;
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -21,8 +21,7 @@ Json gezeigt(const std::vector<Geschriebenes>& alle, size_t bytes);
 
 // A call that changes something of these.
 struct Aenderung {
-  int64_t nummer = 0;                     // of what it changes; 0: nothing
-  int64_t karte = 0;                      // … when that is a card, whose place it takes
+  int64_t karte = 0;                      // whose place it takes; 0: none
   Json entwurf;                           // … and the draft
   bool liegt_vor = false;                 // the draft or the card says just this already
   std::vector<std::string> uebergangene;  // fields that were left empty, and stay as they were
@@ -32,13 +31,10 @@ struct Aenderung {
 tamrek::Result<Aenderung> uebernehmen(const Gang& gang, const werkzeuge::Werkzeug& werkzeug,
                                       std::string_view name, const Json& ersetzt, Json& argumente);
 
-// A letter that waits in the outbox isn't to go as it is, or not at all. The user is told what became of it.
-Result<void> aus_dem_postausgang(const Gang& gang, int64_t nummer);
+// The user doesn't want it any more. What stays all the same he is told.
+Result<void> zuruecknehmen(const Gang& gang, int64_t nummer);
 
 // The steps of a job with its calls as the model has made them, without what the program notes and fills in.
 Json wie_gerufen(const Gang& gang);
-
-// What the card in whose place a call comes says otherwise, as the user reads it. Null: it is the same call.
-Json unterschied(const Aktion& karte, const Json& argumente);
 
 }  // namespace tamrek::mitarbeiter

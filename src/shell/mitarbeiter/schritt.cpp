@@ -388,10 +388,8 @@ private:
       if (gang_.im_chat()) {
         if (!TRY(antwort_speichern(speicher_, gang_.gespraech, gang_.id, antwort, geladen, now_ms())))
           return {};
-        if (const auto nummer = genannte_nummer(entscheidung.argumente["ersetzt"])) {
-          TRY(karte_zuruecknehmen(speicher_, gang_.gespraech, *nummer));
-          TRY(aus_dem_postausgang(gang_, *nummer));
-        }
+        if (const auto nummer = genannte_nummer(entscheidung.argumente["ersetzt"]))
+          TRY(zuruecknehmen(gang_, *nummer));
       } else {
         TRY(melden(gang_, antwort, /*vom_modell=*/true));
         TRY(speicher_.beenden(gang_.id));

@@ -27,7 +27,7 @@ struct Geschriebenes {
   Json davor;          // what it said in the version before
   Json weiter;         // what another version takes over from it
   Json entwurf;        // … and whose place that takes: see `ersetzter_entwurf` in briefe.h
-  std::string marke;   // of a letter that waits in the outbox
+  bool fest = false;   // a letter that the user has approved, and that hasn't gone yet
 };
 
 // One job while a step of it runs.

@@ -95,25 +95,3 @@ test("the record says whom and what a draft has lost", () => {
   expect(gezeigt).toContain("Bcc: – statt c@d.example");
   expect(gezeigt).toContain("Anhänge: Plan.pdf (2 KB) statt Preise.pdf");
 });
-
-test("a card that took another's place says what is different", () => {
-  const alle = angaben({
-    _vemraAnhaenge: [{ name: "Plan.pdf", bytes: 2048 }],
-    _vemraZuvor: {
-      an: ["a@b.example", "c@d.example"],
-      anhaenge: ["Preise.pdf"],
-      kopie: ["e@f.example"],
-      text: "An DE12\nGruß",
-    },
-    an: ["a@b.example"],
-    anhaenge: [{ kennung: "m1", anhang: "a1" }],
-    text: "An DE99\nGruß",
-  });
-  expect(alle.map((a) => [a.name, a.weg, a.zeilen])).toEqual([
-    ["An", ["c@d.example"], ["a@b.example"]],
-    ["Text", ["An DE12"], ["An DE99\nGruß"]],
-    ["Anhänge", ["Preise.pdf"], ["Plan.pdf (2 KB)"]],
-    ["Cc", ["e@f.example"], ["–"]],
-    ["Anders als in der Vorschau davor", [], ["An, Anhänge, Cc, Text"]],
-  ]);
-});

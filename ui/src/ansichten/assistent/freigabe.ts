@@ -10,7 +10,6 @@ import { benenne } from "./protokoll";
 import { argumentname, rang } from "./werkzeuge";
 
 const liste = (wert: unknown) => (Array.isArray(wert) ? (wert as unknown[]) : []);
-const istLeer = (wert: unknown) => wert === undefined || wert === null || wert === "";
 const istText = (wert: unknown) => typeof wert === "string" && wert.trim() !== "";
 
 export interface Freigabe {
@@ -149,8 +148,6 @@ export function angaben(argumente: unknown): Angabe[] {
   const { _vemraAbsender, _vemraAnhaenge, _vemraBezug, _vemraBleibt, _vemraEmpfaenger } = argumente;
   const { _vemraEntwurf, _vemraOrganisator, _vemraTermin, _vemraUmfang, _vemraWortlaut } = argumente;
   const bisher = istObjekt(argumente._vemraBisher) ? argumente._vemraBisher : {};
-  /** What the card in whose place this one came said otherwise, ids as what they stand for. */
-  const zuvor = istObjekt(argumente._vemraZuvor) ? argumente._vemraZuvor : {};
   /** What ids stand for. */
   const namen = new Map([
     ["kennung", argumente._vemraEintrag],
@@ -189,21 +186,15 @@ export function angaben(argumente: unknown): Angabe[] {
     const ganz = istObjekt(wert) && istObjekt(davor) ? { ...davor, ...wert } : wert;
     const neu = eine(name, ganz, (argumente.ganztaegig ?? bisher.ganztaegig) === true);
     const zeilen = neu.length ? neu : ["–"];
-    const alt = [
-      ...(istLeer(davor)
+    const alt =
+      davor === undefined || davor === null || davor === ""
         ? []
         : eine(
             name,
             davor,
             (bisher.ganztaegig ?? argumente.ganztaegig) === true,
             name === "ordner" ? davor : null,
-          )),
-      ...(istLeer(zuvor[name])
-        ? []
-        : namen.has(name)
-          ? [zuvor[name]].flat().map(alsText)
-          : eine(name, zuvor[name], (zuvor.ganztaegig ?? argumente.ganztaegig) === true)),
-    ];
+          );
     const bleibt = new Set(zeilen.flatMap((z) => z.split("\n")).map((z) => z.trim()));
     const dazu = argumente.ergaenzen === true && ERGAENZBAR.has(name);
     return {
@@ -218,12 +209,8 @@ export function angaben(argumente: unknown): Angabe[] {
     .filter(([name]) => !name.startsWith("_vemra") && !sagtNichts(name, argumente))
     .sort(([a], [b]) => rang(a) - rang(b))
     .map(([name, wert]) => angabe(name, name === "text" ? (_vemraWortlaut ?? wert) : wert));
-  for (const name of Object.keys(zuvor))
-    if (!(name in argumente) && !istLeer(zuvor[name])) alle.push(angabe(name, ""));
   const dazu = (name: string, zeilen: string[]) =>
     alle.push({ name, argument: "", zeilen, weg: [], lang: false });
-  if (Object.keys(zuvor).length)
-    dazu("Anders als in der Vorschau davor", [Object.keys(zuvor).map(argumentname).join(", ")]);
   if (istObjekt(_vemraTermin) && typeof _vemraTermin.start === "number")
     dazu("Termin", [zeitraum(_vemraTermin.start, (_vemraTermin.ende as number | null) ?? null)]);
   if (istText(_vemraUmfang)) dazu("Betrifft", [alsText(_vemraUmfang)]);
