@@ -371,25 +371,3 @@ test("the window that a double click opens stands in front of the one that was c
   await bis(async () => (await text.innerText()).startsWith("Hallo"));
   assert.deepEqual(await offene(), []);
 });
-
-test("of several things that are taken out quickly each is the one that was meant", async () => {
-  await ansicht("Kalender");
-  await seite.keyboard.press("Control+n");
-  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
-  await formular.getByLabel("Teilnehmer").click();
-  await seite.keyboard.type("aaa1@x.de,bbb2@x.de,ccc3@x.de,ddd4@x.de,");
-  const kreuz = (name) => formular.getByRole("button", { name: `${name}@x.de entfernen` });
-  await kreuz("ddd4").waitFor();
-  const [erster, zweiter] = [await kreuz("aaa1").stelle(), await kreuz("bbb2").stelle()];
-  await new Promise((weiter) => setTimeout(weiter, 800));
-  await seite.mouse.move(erster, "click", 1, "sleep", 0.35);
-  await seite.mouse.move(zweiter, "click", 1);
-  const da = () => Promise.all(["aaa1", "bbb2", "ccc3", "ddd4"].map((name) => kreuz(name).count()));
-  await bis(async () => (await da()).join() === "0,0,1,1");
-  // Whoever types on doesn't do it behind their room.
-  await seite.keyboard.type("eee5@x.de,");
-  await kreuz("eee5").waitFor();
-  await bis(async () => (await formular.locator(".qd-person").count()) === 3);
-  await seite.keyboard.press("Escape");
-  await knopf("Verwerfen").click();
-});

@@ -3,7 +3,6 @@ import { useLaden } from "../../grund/laden";
 import { Abschnitt } from "../../teile/Abschnitt";
 import { Symbolknopf } from "../../teile/Knopf";
 import { meldeFehler } from "../../teile/Meldungen";
-import { Plaetze } from "../../teile/Plaetze";
 import type { Kontoangabe } from "../../typen";
 
 /** Addresses that count as the user's own; the ones of the accounts always do. */
@@ -24,7 +23,7 @@ export function EigeneAdressen({ konten }: { konten: Kontoangabe[] }) {
   return (
     <Abschnitt titel="Eigene Adressen" text="Nachrichten von diesen Adressen gelten als von dir geschrieben.">
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
-      <Plaetze als="ul" className="qd-adressen">
+      <ul className="qd-adressen">
         {wert?.map((a) => (
           <li key={a}>
             {a}
@@ -33,7 +32,7 @@ export function EigeneAdressen({ konten }: { konten: Kontoangabe[] }) {
             )}
           </li>
         ))}
-      </Plaetze>
+      </ul>
     </Abschnitt>
   );
 }

@@ -6,7 +6,6 @@ import { frage } from "../../teile/Dialog";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { melde, meldeFehler } from "../../teile/Meldungen";
-import { Plaetze } from "../../teile/Plaetze";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import { merkeSpamfilter, spamfilter } from "../post/spamfilter";
 import { Abschnitt } from "../../teile/Abschnitt";
@@ -70,11 +69,11 @@ export function Spamfilter() {
       >
         <Fehlerleiste text={liste.fehler} onErneut={liste.neu} />
         {data.length === 0 && <Leer symbol="shield-check">Hier wird nichts zurückgehalten.</Leer>}
-        <Plaetze als="ul" className="qd-quarantaene">
+        <ul className="qd-quarantaene">
           {data.map((mail) => (
             <Zeile key={mail.id} mail={mail} liste={liste.wert!} onGeaendert={liste.neu} />
           ))}
-        </Plaetze>
+        </ul>
         {(seite > 1 || data.length >= SEITENLAENGE) && (
           <div className="qd-knopfreihe">
             <Knopf klein disabled={seite === 1} onClick={() => setSeite(seite - 1)}>

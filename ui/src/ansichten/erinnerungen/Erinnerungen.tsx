@@ -5,7 +5,6 @@ import { klassen } from "../../grund/text";
 import { Daneben } from "../../teile/Daneben";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
-import { Plaetze } from "../../teile/Plaetze";
 import type { Erinnerung } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { zeige } from "../../zustand/weg";
@@ -53,7 +52,7 @@ export function Erinnerungen() {
         aria-label="Erinnerungen"
         onKeyDown={(e) => e.key === "Escape" && zeigeErinnerungen(false)}
       >
-        <Plaetze als="ul" aria-live="polite">
+        <ul aria-live="polite">
           {geordnet(liste, seit).map((e) => (
             <li key={e.schluessel} className={klassen(!e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}>
               <button
@@ -77,7 +76,7 @@ export function Erinnerungen() {
               </div>
             </li>
           ))}
-        </Plaetze>
+        </ul>
         {fehler && (
           <p className="qd-fehlertext" role="alert">
             {fehler}

@@ -8,7 +8,6 @@ import { aendere } from "../aufgaben/aufgaben";
 import { zeigeAufgabe } from "../aufgaben/ausNachricht";
 import { fristtext, heute } from "../../grund/frist";
 import { useHeute } from "../../grund/zeit";
-import { Plaetze } from "../../teile/Plaetze";
 import { Haken } from "../aufgaben/Haken";
 import "./AufgabenDazu.css";
 
@@ -21,7 +20,7 @@ export function AufgabenDazu({ id, konto }: { id: string; konto: string }) {
   return (
     <section className="qd-block qd-aufgaben-dazu">
       <h2>Aufgaben aus dieser Nachricht</h2>
-      <Plaetze als="ul">
+      <ul>
         {dazu.wert.map((a) => (
           <li key={a.id} className={klassen(a.erledigt && "qd-erledigt")}>
             <Haken
@@ -42,7 +41,7 @@ export function AufgabenDazu({ id, konto }: { id: string; konto: string }) {
             {a.faelligMs !== null && <time>{fristtext(a.faelligMs, ab)}</time>}
           </li>
         ))}
-      </Plaetze>
+      </ul>
     </section>
   );
 }

@@ -5,7 +5,6 @@ import { Dialog } from "../../teile/Dialog";
 import { verlasseFormular } from "../../teile/formularende";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import { Plaetze } from "../../teile/Plaetze";
 import { setzeKategorien } from "../post/aendern";
 import { faerbeKategorie, kategorien, ladeKategorien, vergissKategorie } from "../post/kategorienliste";
 import type { Bezug } from "../post/stand";
@@ -82,7 +81,7 @@ export function Kategorienwahl({
         </Knopf>
       }
     >
-      <Plaetze als="ul" className="qd-kategorienwahl">
+      <ul className="qd-kategorienwahl">
         {[...bekannt, ...unbekannt].map((k) => (
           <li key={k.name}>
             <label>
@@ -109,7 +108,7 @@ export function Kategorienwahl({
             <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={() => vergissKategorie(k.name)} />
           </li>
         ))}
-      </Plaetze>
+      </ul>
       <div className="qd-kategorie-neu">
         <input
           ref={feld}

@@ -8,7 +8,6 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { melde, meldeFehler } from "../../teile/Meldungen";
-import { Plaetze } from "../../teile/Plaetze";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Ausgangsauftrag } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
@@ -85,11 +84,11 @@ export function Postausgang() {
       {!auftraege && !fehler && <Gerippe zeilen={4} hoch />}
       {auftraege?.length === 0 && <Leer symbol="paper-plane-tilt">Hier wartet nichts.</Leer>}
       {auftraege && auftraege.length > 0 && (
-        <Plaetze als="ul">
+        <ul>
           {auftraege.map((a) => (
             <Auftrag key={a.marke} a={a} />
           ))}
-        </Plaetze>
+        </ul>
       )}
     </div>
   );

@@ -4,7 +4,6 @@ import { groesse, klassen } from "../../grund/text";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import { Plaetze } from "../../teile/Plaetze";
 import type { Anlage as Datei, UebernahmeAnhang } from "../../typen";
 import { istZeigbar, zeigeAnhang, zeigeAnlage } from "../betrachter/betrachter";
 import { speichereAnhang } from "../dateiwahl/speichern";
@@ -49,7 +48,7 @@ export function Anlagen({
   ];
   const gescheitert = wert?.anhaenge.some((a) => a.zustand === "fehler");
   return (
-    <Plaetze als="section" className="qd-anlagen" aria-label="Anhänge">
+    <section className="qd-anlagen" aria-label="Anhänge">
       {wert?.anhaenge.map((a, i) => (
         <Anlage
           key={a.anhang}
@@ -104,7 +103,7 @@ export function Anlagen({
           Noch einmal versuchen
         </Knopf>
       )}
-    </Plaetze>
+    </section>
   );
 }
 

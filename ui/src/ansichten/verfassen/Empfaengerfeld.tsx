@@ -3,7 +3,6 @@ import { gesehen } from "../../grund/gesehen";
 import { alsEintrag } from "../../grund/namen";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
-import { Plaetze } from "../../teile/Plaetze";
 import type { BekannteAdresse } from "../../typen";
 import {
   adresseVon,
@@ -111,7 +110,6 @@ export function Empfaengerfeld({
   };
   const entferne = (i: number) => {
     aendere({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
-    if (verborgen) setGezeigt(gezeigt - 1); // nobody comes in their place
   };
   /** Back into the text, to correct it. */
   const bearbeite = (i: number) => {
@@ -159,7 +157,7 @@ export function Empfaengerfeld({
         className="qd-empfaengerfeld-inhalt"
         onClick={() => eingabe.current?.focus({ preventScroll: true })}
       >
-        <Plaetze als="div" className="qd-personen">
+        <div className="qd-personen">
           {verborgen > 0 && (
             <button type="button" className="qd-verweis" onClick={() => setGezeigt(gezeigt + STUECK)}>
               {zahl(verborgen)} weitere
@@ -208,7 +206,7 @@ export function Empfaengerfeld({
             onKeyDown={taste}
             onBlur={() => wert.text.trim() && nimm(zerlege(wert.text))}
           />
-        </Plaetze>
+        </div>
         {vorschlaege.length > 0 && (
           <ul id={`${kennung}-liste`} role="listbox" aria-label="Vorschläge" className="qd-vorschlaege">
             {vorschlaege.map((a, i) => (

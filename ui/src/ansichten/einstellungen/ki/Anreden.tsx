@@ -6,7 +6,6 @@ import { Abschnitt } from "../../../teile/Abschnitt";
 import { Auswahl } from "../../../teile/Feld";
 import { Knopf, Symbolknopf } from "../../../teile/Knopf";
 import { meldeFehler } from "../../../teile/Meldungen";
-import { Plaetze } from "../../../teile/Plaetze";
 import { postfaecher } from "../../../zustand/postfach";
 
 const ZUERST = 20;
@@ -34,7 +33,7 @@ export function Anreden() {
         />
       )}
       {anreden?.length === 0 && <p className="qd-schwach">Noch keine bekannt.</p>}
-      <Plaetze als="ul" className="qd-anredeliste">
+      <ul className="qd-anredeliste">
         {anreden?.slice(0, alle ? undefined : ZUERST).map((a) => (
           <li key={a.adresse}>
             <span>{a.adresse}</span>
@@ -62,7 +61,7 @@ export function Anreden() {
             />
           </li>
         ))}
-      </Plaetze>
+      </ul>
       {!alle && anreden && anreden.length > ZUERST && (
         <Knopf art="leise" onClick={() => setAlle(true)}>
           Alle {anreden.length} zeigen
