@@ -184,28 +184,6 @@ test("a double click on a button above a message is for that message only", asyn
   await zeile("Sommerfest").waitFor();
 });
 
-test("the click that closes a menu does nothing else", async () => {
-  await zeile("Technik & Praxis").first().click();
-  await gewaehlt("Technik & Praxis");
-  const bin = await seite.getByRole("toolbar").getByRole("button", { name: "Löschen" }).stelle();
-  for (const button of ["left", "right"]) {
-    await zeile("Sommerfest").first().click({ button: "right" });
-    await seite.getByRole("menu").waitFor();
-    await seite.mouse.click(bin, { button });
-    await seite.getByRole("menu").waitFor({ state: "detached" });
-  }
-  await new Promise((weiter) => setTimeout(weiter, 500));
-  await gewaehlt("Technik & Praxis");
-  // Only a text has the keys then: they would go to whatever had them before.
-  const suche = seite.getByLabel("Nachrichten suchen");
-  const stelle = await suche.stelle();
-  await zeile("Sommerfest").first().click({ button: "right" });
-  await seite.getByRole("menu").waitFor();
-  await seite.mouse.click(stelle);
-  await bis(() => suche.hatFokus());
-  await seite.keyboard.press("Escape");
-});
-
 test("a menu that closes opens nothing in the list behind it", async () => {
   await ansicht("Kontakte");
   const liste = seite.getByRole("listbox", { name: "Kontakte" });

@@ -102,8 +102,7 @@ export function hueteTexte(): void {
   const nurGemeintes = (e: Event) => {
     const [text, hier] = [e.target as Element, document.activeElement];
     if (!hier || hier.contains(text) || text.contains(hier)) return;
-    const eigenes =
-      hier.closest("dialog, [role=listbox], [role=tree]") ?? document.querySelector(".qd-daneben");
+    const eigenes = hier.closest("dialog, [role=menu], .qd-erinnerungen, [role=listbox], [role=tree]");
     const gezogen = e instanceof InputEvent && /Drop|Drag/.test(e.inputType);
     if (!eigenes || gezogen) return;
     e.preventDefault();

@@ -11,7 +11,6 @@ import { useFokusrueckgabe } from "../grund/fokus";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { istTab } from "../grund/tasten";
 import { klassen } from "../grund/text";
-import { Daneben } from "./Daneben";
 import { Ikone } from "./Ikone";
 import "./Menue.css";
 
@@ -85,8 +84,15 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
   useFokusrueckgabe(kasten);
   useEffect(() => {
     kasten.current?.querySelector("button")?.focus();
+    const daneben = (e: Event) => {
+      if (!kasten.current?.contains(e.target as Node)) schliesse();
+    };
+    addEventListener("pointerdown", daneben, true);
     addEventListener("blur", schliesse);
-    return () => removeEventListener("blur", schliesse);
+    return () => {
+      removeEventListener("pointerdown", daneben, true);
+      removeEventListener("blur", schliesse);
+    };
   }, []);
 
   const taste = (e: KeyboardEvent) => {
@@ -111,42 +117,39 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
   };
 
   return (
-    <>
-      <Daneben onSchliessen={schliesse} />
-      <div
-        ref={kasten}
-        className="qd-menue"
-        role="menu"
-        style={ort}
-        onKeyDown={taste}
-        // The keyboard stays with it, also after a click on a line between two entries.
-        onMouseDown={(e) => e.preventDefault()}
-        onContextMenu={(e) => e.preventDefault()}
-      >
-        {eintraege.map((e, i) => {
-          if (e === "trenner") return <hr key={i} />;
-          if ("ueberschrift" in e) return <h3 key={i}>{e.ueberschrift}</h3>;
-          return (
-            <button
-              key={i}
-              type="button"
-              role={e.an === undefined ? "menuitem" : "menuitemcheckbox"}
-              aria-checked={e.an}
-              className={klassen(e.gefahr && "qd-menue-gefahr")}
-              disabled={e.aus}
-              onClick={() => {
-                schliesse();
-                e.tu();
-              }}
-            >
-              {e.vorne ?? <Ikone name={e.symbol ?? (e.an ? "check" : "")} />}
-              <span className="qd-menue-text">{e.text}</span>
-              {e.vorne !== undefined && e.an && <Ikone name="check" />}
-              {e.taste && <kbd>{e.taste}</kbd>}
-            </button>
-          );
-        })}
-      </div>
-    </>
+    <div
+      ref={kasten}
+      className="qd-menue"
+      role="menu"
+      style={ort}
+      onKeyDown={taste}
+      // The keyboard stays with it, also after a click on a line between two entries.
+      onMouseDown={(e) => e.preventDefault()}
+      onContextMenu={(e) => e.preventDefault()}
+    >
+      {eintraege.map((e, i) => {
+        if (e === "trenner") return <hr key={i} />;
+        if ("ueberschrift" in e) return <h3 key={i}>{e.ueberschrift}</h3>;
+        return (
+          <button
+            key={i}
+            type="button"
+            role={e.an === undefined ? "menuitem" : "menuitemcheckbox"}
+            aria-checked={e.an}
+            className={klassen(e.gefahr && "qd-menue-gefahr")}
+            disabled={e.aus}
+            onClick={() => {
+              schliesse();
+              e.tu();
+            }}
+          >
+            {e.vorne ?? <Ikone name={e.symbol ?? (e.an ? "check" : "")} />}
+            <span className="qd-menue-text">{e.text}</span>
+            {e.vorne !== undefined && e.an && <Ikone name="check" />}
+            {e.taste && <kbd>{e.taste}</kbd>}
+          </button>
+        );
+      })}
+    </div>
   );
 }

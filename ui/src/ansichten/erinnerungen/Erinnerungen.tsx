@@ -2,7 +2,6 @@ import { useEffect, useMemo, useRef } from "react";
 import { fokussiereErstes } from "../../grund/fokus";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
-import { Daneben } from "../../teile/Daneben";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import type { Erinnerung } from "../../typen";
@@ -32,7 +31,16 @@ export function Erinnerungen() {
   const knoepfe = (stelle: "first" | "last") => [
     ...(tafel.current?.querySelectorAll<HTMLElement>(`li > div > button:${stelle}-child`) ?? []),
   ];
-  useEffect(() => fokussiereErstes(knoepfe("first")), [offen]);
+  useEffect(() => {
+    if (!offen) return;
+    fokussiereErstes(knoepfe("first"));
+    const daneben = (e: PointerEvent) => {
+      const ziel = e.target as Element;
+      if (!tafel.current?.contains(ziel) && !ziel.closest(".qd-glocke")) zeigeErinnerungen(false);
+    };
+    addEventListener("pointerdown", daneben, true);
+    return () => removeEventListener("pointerdown", daneben, true);
+  }, [offen]);
 
   /** The same button of the next one has the focus that this one took along. */
   const lege = async (e: Erinnerung, minuten: number | null) => {
@@ -44,46 +52,43 @@ export function Erinnerungen() {
   };
   if (!offen) return null;
   return (
-    <>
-      <Daneben onSchliessen={() => zeigeErinnerungen(false)} />
-      <section
-        ref={tafel}
-        className="qd-erinnerungen"
-        aria-label="Erinnerungen"
-        onKeyDown={(e) => e.key === "Escape" && zeigeErinnerungen(false)}
-      >
-        <ul aria-live="polite">
-          {geordnet(liste, seit).map((e) => (
-            <li key={e.schluessel} className={klassen(!e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}>
-              <button
-                type="button"
-                className="qd-erinnerung"
-                title="Im Kalender zeigen"
-                onClick={() => void zeigeTag(e.beginnMs)}
-              >
-                <strong>{e.titel || "(ohne Titel)"}</strong>
-                <span>{wann(e, jetzt)}</span>
-                {e.ort && <span>{e.ort}</span>}
-                {mehrere && <small>{e.konto}</small>}
-              </button>
-              <div>
-                <Knopf klein symbol="clock-clockwise" onClick={() => lege(e, 5)}>
-                  In 5 Minuten erinnern
-                </Knopf>
-                <Knopf klein onClick={() => lege(e, null)}>
-                  Schließen
-                </Knopf>
-              </div>
-            </li>
-          ))}
-        </ul>
-        {fehler && (
-          <p className="qd-fehlertext" role="alert">
-            {fehler}
-          </p>
-        )}
-      </section>
-    </>
+    <section
+      ref={tafel}
+      className="qd-erinnerungen"
+      aria-label="Erinnerungen"
+      onKeyDown={(e) => e.key === "Escape" && zeigeErinnerungen(false)}
+    >
+      <ul aria-live="polite">
+        {geordnet(liste, seit).map((e) => (
+          <li key={e.schluessel} className={klassen(!e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}>
+            <button
+              type="button"
+              className="qd-erinnerung"
+              title="Im Kalender zeigen"
+              onClick={() => void zeigeTag(e.beginnMs)}
+            >
+              <strong>{e.titel || "(ohne Titel)"}</strong>
+              <span>{wann(e, jetzt)}</span>
+              {e.ort && <span>{e.ort}</span>}
+              {mehrere && <small>{e.konto}</small>}
+            </button>
+            <div>
+              <Knopf klein symbol="clock-clockwise" onClick={() => lege(e, 5)}>
+                In 5 Minuten erinnern
+              </Knopf>
+              <Knopf klein onClick={() => lege(e, null)}>
+                Schließen
+              </Knopf>
+            </div>
+          </li>
+        ))}
+      </ul>
+      {fehler && (
+        <p className="qd-fehlertext" role="alert">
+          {fehler}
+        </p>
+      )}
+    </section>
   );
 }
 
