@@ -61,9 +61,9 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   const [gaeste, setGaeste] = useState({ fest: eingabe.teilnehmer, text: "" });
   const [regel, setRegel] = useState(() => (eingabe.regel ? ausRegel(eingabe.regel) : null));
   const [fehler, setFehler] = useState<string | null>(null);
-  const [adressen, setAdressen] = useState<readonly BekannteAdresse[]>([]);
+  const [adressen, setAdressen] = useState<readonly BekannteAdresse[] | null>(null);
   useEffect(() => {
-    if (!alt) befehle.adressen().then(setAdressen, () => undefined);
+    if (!alt) befehle.adressen().then(setAdressen, () => setAdressen([]));
   }, [alt]);
 
   useEffect(() => geplant.setze({ ...gefuegt(zeit), titel: e.titel.trim() }), [zeit, e.titel]);

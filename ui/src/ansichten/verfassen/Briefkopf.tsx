@@ -1,12 +1,12 @@
 import type { Editor } from "@tiptap/react";
-import { useEffect, useRef, useState, type RefObject } from "react";
+import { useEffect, useState, type RefObject } from "react";
 import { befehle } from "../../befehle";
 import { beginneSchritte } from "../../grund/schritte";
 import { Knopf } from "../../teile/Knopf";
 import { schreibeAb } from "../../teile/schreiben/Schreibfeld";
 import type { BekannteAdresse, Kontoangabe } from "../../typen";
 import { Anredewahl } from "../kontakte/Adresskarte";
-import { adresseVon, dazu, ergaenzt } from "./empfaenger";
+import { adresseVon } from "./empfaenger";
 import { Empfaengerfeld } from "./Empfaengerfeld";
 import type { Briefstand } from "./useBriefstand";
 
@@ -19,21 +19,12 @@ interface Eigenschaften extends Pick<Briefstand, "felder" | "setze"> {
 /** From whom, to whom and about what. */
 export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaften) {
   const { konto, an, cc, bcc, betreff } = felder;
-  const [adressen, setAdressen] = useState<BekannteAdresse[]>([]);
+  const [adressen, setAdressen] = useState<BekannteAdresse[] | null>(null);
   const [mitCc, setMitCc] = useState(cc.fest.length > 0);
   const [mitBcc, setMitBcc] = useState(bcc.fest.length > 0);
-  const [anfangs] = useState(an.fest);
-  const jetzt = useRef({ an, setze });
-  jetzt.current = { an, setze };
   useEffect(() => {
-    befehle.adressen().then(setAdressen, () => undefined);
+    befehle.adressen().then(setAdressen, () => setAdressen([]));
   }, []);
-  useEffect(() => {
-    // Once they are drawn: the field suggests them from then on, and a key before that has found none.
-    const { an, setze } = jetzt.current;
-    const fest = an.fest.map((e) => (anfangs.includes(e) ? e : ergaenzt(adressen, e)));
-    if (fest.some((e, i) => e !== an.fest[i])) setze({ an: { ...an, fest: dazu([], fest) } });
-  }, [adressen, anfangs]);
   const gibtEs = konten.some((k) => k.adresse === konto);
   const einer = an.fest.length === 1 && !an.text && !cc.fest.length ? adresseVon(an.fest[0]!) : null;
   return (

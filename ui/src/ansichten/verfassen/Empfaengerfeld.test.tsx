@@ -22,35 +22,51 @@ test("of very many recipients some stand there, and the one that is taken out go
   wurzel.unmount();
 });
 
-test("a recipient that is taken back into the text stays the same person, and a name is whose it alone can be", () => {
+test("what ends a name takes the suggestion for it, also one that is still on its way, and leaves whole addresses", () => {
   const ort = document.body.appendChild(document.createElement("div"));
+  const adressen = ["Johanna", "Max", "Maxi"].map((name) => ({
+    name,
+    email: `${name.toLowerCase()}@x.de`,
+    vertraut: false,
+  }));
   let jetzt: Empfaenger = { fest: ["anna@x.de"], text: "" };
+  let lade: (da: typeof adressen) => void;
   function Feld() {
     const [wert, setWert] = useState(jetzt);
-    jetzt = wert;
-    const adressen = ["Johanna", "Max", "Maxi"].map((name) => ({
-      name,
-      email: `${name.toLowerCase()}@x.de`,
-      vertraut: false,
-    }));
-    return <Empfaengerfeld name="An" wert={wert} onWert={setWert} adressen={adressen} />;
+    const [geladene, setGeladene] = useState<typeof adressen | null>(null);
+    [jetzt, lade] = [wert, setGeladene];
+    return <Empfaengerfeld name="An" wert={wert} onWert={setWert} adressen={geladene} />;
   }
   const wurzel = createRoot(ort);
   flushSync(() => wurzel.render(<Feld />));
   const eingabe = ort.querySelector("input")!;
+  const setze = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!;
   const tippe = (text: string) => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!.call(eingabe, text);
-    flushSync(() => eingabe.dispatchEvent(new Event("input", { bubbles: true })));
+    for (const zeichen of text) {
+      if (zeichen === "\n" || zeichen === "\t") {
+        const key = zeichen === "\n" ? "Enter" : "Tab";
+        flushSync(() => eingabe.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true })));
+      } else {
+        setze.call(eingabe, eingabe.value + zeichen);
+        flushSync(() => eingabe.dispatchEvent(new Event("input", { bubbles: true })));
+      }
+    }
   };
-  tippe("j");
-  tippe("");
+  tippe("joh\nkurt\nmax@x.de\n");
+  flushSync(() => lade(adressen));
+  const erste = ["anna@x.de", "Johanna <johanna@x.de>", "kurt", "max@x.de"];
+  expect(jetzt.fest).toEqual(erste);
+  tippe("max,");
+  tippe("Weidner, Jonas <j@x.de>,");
+  tippe("max@x,de\t");
+  const weitere = ["Maxi <maxi@x.de>", '"Weidner, Jonas" <j@x.de>', "max@x,de"];
+  expect(jetzt.fest).toEqual([...erste, ...weitere]);
+  // One that is taken back into the text stays the same person.
   flushSync(() =>
     ort.querySelector(".qd-person")!.dispatchEvent(new MouseEvent("dblclick", { bubbles: true })),
   );
   expect(jetzt.text).toBe("anna@x.de");
-  flushSync(() => eingabe.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true })));
-  tippe("joh;");
-  tippe("max;");
-  expect(jetzt.fest).toEqual(["anna@x.de", "Johanna <johanna@x.de>", "max"]);
+  tippe("\n");
+  expect(jetzt.fest).toEqual([...erste.slice(1), ...weitere, "anna@x.de"]);
   wurzel.unmount();
 });

@@ -1,5 +1,12 @@
-import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { gesehen } from "../../grund/gesehen";
+import {
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from "react";
 import { alsEintrag } from "../../grund/namen";
 import { fuehreSchritte, schrittfolge } from "../../grund/schritte";
 import { klassen, zahl } from "../../grund/text";
@@ -27,6 +34,8 @@ export interface Empfaenger {
 export function alleEmpfaenger({ fest, text }: Empfaenger): string[] {
   return dazu(fest, zerlege(text));
 }
+
+const KEINE: readonly BekannteAdresse[] = [];
 
 /** So many stand there in a moment. The others come when they are asked for. */
 const STUECK = 200;
@@ -62,7 +71,8 @@ interface EmpfaengerfeldEigenschaften {
   name: string;
   wert: Empfaenger;
   onWert: (wert: Empfaenger) => void;
-  adressen: readonly BekannteAdresse[];
+  /** Null as long as they are on their way. */
+  adressen: readonly BekannteAdresse[] | null;
   autoFocus?: boolean;
   /** At the end of the line, but before the field for the Tab key: that goes on to the next line. */
   children?: ReactNode;
@@ -72,10 +82,11 @@ export function Empfaengerfeld({
   name,
   wert,
   onWert,
-  adressen,
+  adressen: geladene,
   autoFocus,
   children,
 }: EmpfaengerfeldEigenschaften) {
+  const adressen = geladene ?? KEINE;
   const kennung = useId();
   const eingabe = useRef<HTMLInputElement>(null);
   const [ort, aendere] = useSchritte(wert, onWert);
@@ -86,31 +97,37 @@ export function Empfaengerfeld({
   // The last ones: there one writes on.
   const verborgen = Math.max(0, wert.fest.length - gezeigt);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
-  const oben = vorschlaege[0]?.email;
-  const gezeigter = useRef({ oben, seit: 0 });
-  useEffect(() => void (gezeigter.current = { oben, seit: performance.now() }), [oben]);
-  /** Whoever types on without a look means the name that stands first only when no other fits. */
-  const gemeint = (um: number) =>
-    vorschlaege.length === 1 ||
-    stelle > 0 ||
-    (gezeigter.current.oben === oben && gesehen(gezeigter.current.seit, um));
+  const gewaehlt = vorschlaege[stelle];
+  /** Taken before there were suggestions. */
+  const wartend = useRef<string[]>([]);
+  useLayoutEffect(() => {
+    if (!geladene || !wartend.current.length) return;
+    const fest = wert.fest.map((e) => (wartend.current.includes(e) ? ergaenzt(geladene, e) : e));
+    wartend.current = [];
+    onWert({ ...wert, fest: dazu([], fest) });
+  }, [geladene]);
 
   const tippe = (text: string, e: Event) => {
+    // Without a suggestion the comma may be that of "Surname, First name", and in an address a slip for the dot.
+    if (/^[^@]*,$|;$/.test(text) && text.slice(0, -1) === wert.text && (gewaehlt || !geladene))
+      return nimmGetipptes();
     setOffen(true);
     setStelle(wirktFertig(text) ? -1 : 0);
     const neu = beginnt(e as InputEvent) || !wert.text;
-    if (istAbgeschlossen(text)) {
-      const neue = zerlege(text).map((e) => ergaenzt(adressen, e));
-      aendere({ fest: dazu(wert.fest, neue), text: "" });
-    } else aendere({ ...wert, text }, neu);
+    if (istAbgeschlossen(text)) aendere({ fest: dazu(wert.fest, zerlege(text)), text: "" });
+    else aendere({ ...wert, text }, neu);
   };
   const nimm = (neue: string[]) => {
     aendere({ fest: dazu(wert.fest, neue), text: "" });
     setOffen(false);
   };
-  const entferne = (i: number) => {
-    aendere({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
+  /** The highlighted suggestion for it, or else what stands there. */
+  const nimmGetipptes = () => {
+    const getippte = zerlege(wert.text);
+    if (!geladene) wartend.current.push(...getippte);
+    nimm(gewaehlt ? [alsEintrag(gewaehlt)] : getippte);
   };
+  const entferne = (i: number) => aendere({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
   /** Back into the text, to correct it. */
   const bearbeite = (i: number) => {
     aendere({
@@ -128,7 +145,6 @@ export function Empfaengerfeld({
 
   const taste = (e: KeyboardEvent) => {
     if (e.ctrlKey || e.metaKey || e.altKey) return;
-    const gewaehlt = vorschlaege[stelle];
     if (vorschlaege.length && (e.key === "ArrowDown" || e.key === "ArrowUp")) {
       e.preventDefault();
       const weiter = e.key === "ArrowDown" ? stelle + 1 : Math.max(stelle, 0) - 1;
@@ -140,9 +156,7 @@ export function Empfaengerfeld({
     } else if (e.key === "Enter" || (e.key === "Tab" && !e.shiftKey)) {
       // Enter takes a name or does nothing: the form around it would go out. Tab goes on to the next field.
       if (e.key === "Enter") e.preventDefault();
-      const geraten = gewaehlt && !gemeint(e.timeStamp);
-      if (geraten && e.key === "Enter") return;
-      if (wert.text.trim()) nimm(gewaehlt && !geraten ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
+      if (wert.text.trim()) nimmGetipptes();
     } else if (e.key === "Backspace" && !e.repeat && !wert.text && wert.fest.length) {
       entferne(wert.fest.length - 1); // a key that is held down clears the word only
     }

@@ -3,7 +3,6 @@ import { alsEintrag } from "../../grund/namen";
 import {
   beschriftung,
   dazu,
-  ergaenzt,
   istAbgeschlossen,
   istAdresse,
   schlageVor,
@@ -50,15 +49,6 @@ describe("recipients", () => {
   it("completes what was begun, and leaves whole addresses as they were typed", () => {
     expect(["eva", "eva.lorenz@", "eva.lorenz@nord", "Lorenz, Eva"].some(wirktFertig)).toBe(false);
     expect(["eva@nord.de", "Eva <eva@nord.de>", "eva@nord,de"].every(wirktFertig)).toBe(true);
-  });
-
-  it("completes a name that only one person has", () => {
-    const leute = ["eva@x.de", "jan@x.de", "jan@y.de"].map((email) => ({
-      name: email.split("@")[0]!,
-      email,
-    }));
-    const soll = { eva: "eva <eva@x.de>", jan: "jan", kurt: "kurt", "a@x.de": "a@x.de" };
-    for (const [eintrag, ganz] of Object.entries(soll)) expect(ergaenzt(leute, eintrag)).toBe(ganz);
   });
 
   it("names nobody twice", () => {

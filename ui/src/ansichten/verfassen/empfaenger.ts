@@ -147,8 +147,8 @@ export function schlageVor(alle: readonly Adresse[], text: string, schon: readon
   return [...vorn, ...hinten].slice(0, VORSCHLAEGE);
 }
 
-/** Whoever types at once is faster than the addresses. A name that only one of them has means that one. */
+/** For whoever was faster than the addresses: the suggestion that would have stood first. */
 export function ergaenzt(alle: readonly Adresse[], eintrag: string): string {
-  const gemeint = eintrag.includes("@") ? [] : schlageVor(alle, eintrag, []);
-  return gemeint.length === 1 ? alsEintrag(gemeint[0]!) : eintrag;
+  const erste = wirktFertig(eintrag) ? undefined : schlageVor(alle, eintrag, [])[0];
+  return erste ? alsEintrag(erste) : eintrag;
 }
