@@ -55,15 +55,6 @@ test("what closes under the mouse takes the rest of the click along, and the key
     await seite.keyboard.press("Tab");
   }
   await bis(async () => (await termine()).filter((t) => /^(Baub|Rohbau)/.test(t.titel)).length === 2);
-
-  // The same with keys: Enter twice saves, and opens nothing behind the form.
-  await seite.keyboard.press("Control+n");
-  await formular.getByLabel("Titel").waitFor();
-  await seite.keyboard.type("Dachdecker");
-  await seite.keyboard.press("Return", "Return");
-  await formular.waitFor({ state: "detached" });
-  await bis(() => fokus(`(e) => e.ariaLabel?.startsWith("Dachdecker")`));
-  assert.equal(await seite.locator("dialog").count(), 0);
 });
 
 test("the question that a click beside a form brings has the keys", async () => {
@@ -348,4 +339,21 @@ test("the window that a double click opens stands in front of the one that was c
   await ausfuehren("xdotool", ["type", "Hallo"]);
   await bis(async () => (await text.innerText()).startsWith("Hallo"));
   assert.deepEqual(await offene(), []);
+});
+
+test("a double click takes out one of several", async () => {
+  await ansicht("Kalender");
+  await seite.keyboard.press("Control+n");
+  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
+  await formular.getByLabel("Teilnehmer").click();
+  await seite.keyboard.type("aaa1@x.de,bbb2@x.de,ccc3@x.de,");
+  const kreuz = (name) => formular.getByRole("button", { name: `${name}@x.de entfernen` });
+  await kreuz("ccc3").waitFor();
+  await kreuz("aaa1").dblclick(HAELFTEN);
+  await bis(async () => (await kreuz("aaa1").count()) === 0);
+  await kreuz("ccc3").click();
+  await bis(async () => (await kreuz("ccc3").count()) === 0);
+  await kreuz("bbb2").waitFor();
+  await seite.keyboard.press("Escape");
+  await knopf("Verwerfen").click();
 });

@@ -1,7 +1,7 @@
 // The calendar in the real pages: drawing, dragging, series, refusals, both kinds of mailboxes.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { angeboteBleiben, anmelden, BEMERKT, bis, gezeichnet, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, anmelden, bis, gezeichnet, starteProgramm } from "./programm.mjs";
 
 const STUNDE = 52;
 
@@ -26,7 +26,6 @@ for (const [art, verbinde] of Object.entries(anmelden))
       );
     const ziehe = async ([x, y], [nachX, nachY]) => {
       await seite.mouse.move(x, y);
-      await new Promise((weiter) => setTimeout(weiter, BEMERKT)); // sooner, it is meant for what stood there
       await seite.mouse.down();
       await seite.mouse.move(x + 6, y + 6);
       await seite.mouse.move(nachX, nachY, { steps: 4 });

@@ -42,7 +42,7 @@ process.env.TZ = "Europe/Berlin";
 // what a slow server may still be making.
 const GEDULD = Number(process.env.GEDULD ?? 120_000);
 
-/** Nobody hits a row or an appointment in the moment in which it comes: such a press is meant for what stood there, in milliseconds. */
+/** Nobody hits a row in the moment in which it comes: such a press is meant for what stood there, in milliseconds. */
 export const BEMERKT = 550;
 function wieEineHand(seite) {
   const ort = Object.getPrototypeOf(seite.locator("html"));
@@ -52,7 +52,7 @@ function wieEineHand(seite) {
     const tu = ort[tat];
     ort[tat] = async function (...wie) {
       const geduld = { timeout: wie[0]?.timeout }; // it may be gone by now
-      if (await this.evaluate((e) => e.closest("[role=option], [data-termin]") !== null, undefined, geduld))
+      if (await this.evaluate((e) => e.closest("[role=option]") !== null, undefined, geduld))
         await new Promise((weiter) => setTimeout(weiter, BEMERKT));
       return tu.apply(this, wie);
     };

@@ -76,17 +76,14 @@ for (const [was, geschieht] of Object.entries(STOERT))
     await druecktUm(seite, null);
   });
 
-test("the narrow folders open for who rests on them, and take no click that was on its way to the list", async () => {
+test("the narrow folders open for who rests on them, and close for who has chosen one", async () => {
   await seite.setViewportSize({ width: 1100, height: 700 });
   await seite.locator(".qd-zu").first().waitFor();
   const spalte = await seite.locator("[data-gruppe=mail] .qd-seite").boundingBox();
   const offen = seite.locator("[data-gruppe=mail] .qd-offen");
   const ordner = seite.locator(".qd-mail-liste h1");
   const zeile = await seite.locator(".qd-zeile[role=option]").nth(2).boundingBox();
-  const aufDerListe = { x: spalte.x + spalte.width + 60, y: zeile.y + zeile.height / 2 };
-  const gewaehlt = (n) =>
-    seite.locator(".qd-zeile[role=option]").nth(n).and(seite.locator(".qd-an")).waitFor();
-  const hier = await ordner.innerText();
+  const mitte = zeile.y + zeile.height / 2;
 
   // A slow hand needs twice as long as one that rests there.
   const geoeffnet = await seite.evaluate(
@@ -100,27 +97,17 @@ test("the narrow folders open for who rests on them, and take no click that was 
       }
       return document.querySelector("[data-gruppe=mail] .qd-offen") !== null;
     },
-    { ...spalte, y: aufDerListe.y },
+    { ...spalte, y: mitte },
   );
   assert.equal(geoeffnet, false);
 
-  await druecktUm(seite, await jetzt()); // before anybody can see that it opens
-  await seite.mouse.move(spalte.x + 20, aufDerListe.y);
+  // Whoever has chosen a folder is done there, also when the mouse stays.
+  await seite.mouse.move(spalte.x + 20, mitte, { steps: 20 });
   await offen.waitFor();
-  await seite.mouse.click(aufDerListe.x, aufDerListe.y);
-  await gewaehlt(2);
-  await offen.waitFor({ state: "detached" });
-  assert.equal(await ordner.innerText(), hier);
-
-  // Whoever has chosen a folder is done there, also when the mouse stays. A hand passes the list on its way: a jump from
-  // where the folders had unfolded would be none to the browser, which notices only then that they are gone there.
-  await seite.mouse.move(spalte.x + 20, aufDerListe.y, { steps: 20 });
-  await offen.waitFor();
-  await druecktUm(seite, 1e9);
   await seite.getByRole("treeitem", { name: "Gesendet" }).first().locator("> i").click();
   await ordner.getByText("Gesendet").waitFor();
   await offen.waitFor({ state: "detached" });
-  await seite.mouse.move(spalte.x + 30, aufDerListe.y);
+  await seite.mouse.move(spalte.x + 30, mitte);
   await new Promise((weiter) => setTimeout(weiter, 600));
   assert.equal(await offen.count(), 0);
 });
@@ -222,32 +209,4 @@ test("who ticks off with the keys goes on to the next that they saw, and the lis
     "Posten 22",
   ]);
   assert.ok(Math.abs((await posten(22).boundingBox()).y - oben) < 80);
-});
-
-test("an appointment that comes from elsewhere takes no press that was meant for another", async () => {
-  await seite
-    .getByRole("navigation", { name: "Ansichten" })
-    .getByRole("button", { name: "Kalender" })
-    .click();
-  await seite.keyboard.press("h"); // today: on a weekend the coming Monday is shown
-  const termin = (titel) => seite.locator("[data-termin]", { hasText: titel });
-  const beginn = new Date().setHours(17, 0, 0, 0); // free each day, and above what notices cover at its end
-  const lege = (titel, beginnMs, endeMs) =>
-    p.rufe("termin_speichern", { titel, beginnMs, endeMs, ganztaegig: false, formular: titel });
-  await lege("Chorabend", beginn, beginn + 3_600_000);
-  await termin("Chorabend").scrollIntoViewIfNeeded();
-  const { x, y } = await termin("Chorabend").boundingBox();
-  await seite.mouse.move(x + 12, y + 20);
-  const vorher = await jetzt();
-  await lege("Umtrunk", beginn - 900_000, beginn + 5_400_000);
-  await termin("Umtrunk").waitFor();
-  await druecktUm(seite, vorher);
-  await seite.mouse.click(x + 12, y + 20);
-  await seite.mouse.click(x + 12, y + 20, { button: "right" });
-  assert.equal(await seite.locator("dialog, [role=menu]").count(), 0);
-  await druecktUm(seite, 1e12);
-  await seite.mouse.click(x + 12, y + 20);
-  await seite.getByRole("dialog").getByText("Umtrunk").waitFor();
-  await seite.keyboard.press("Escape");
-  await druecktUm(seite, null);
 });

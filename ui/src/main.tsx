@@ -11,7 +11,6 @@ import { suche } from "./ansichten/post/suche";
 import { holeFrueheres } from "./grund/getipptes";
 import { gibBriefbilderMit } from "./grund/briefbilder";
 import { hueteDruck } from "./grund/druck";
-import { sagStilen } from "./grund/gesehen";
 import { hueteFokus, hueteTexte } from "./grund/fokus";
 import { springe } from "./grund/mailhtml";
 import { oeffneLink } from "./teile/fenster";
@@ -42,7 +41,6 @@ const wurzel = document.getElementById("root");
 if (!wurzel) throw new Error("Wurzelelement #root fehlt");
 
 starteThema();
-sagStilen();
 nimmTastenAusRahmen();
 ergaenzeDruck();
 ergaenzeLoslassen();

@@ -6,11 +6,6 @@ const BEMERKT = 500;
 /** Whether somebody who presses a key or the mouse at `um` can have seen what stands there since `seit`. */
 export const gesehen = (seit: number, um: number): boolean => um - seit > BEMERKT;
 
-/** For the styles, which let a press through to what lies below. */
-export function sagStilen(): void {
-  document.documentElement.style.setProperty("--qd-bemerkt", `${BEMERKT}ms`);
-}
-
 /** A slow page learns late of a press, and much may have moved by then. */
 const HOECHSTENS = 10;
 

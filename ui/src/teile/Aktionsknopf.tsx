@@ -18,8 +18,6 @@ interface Eigenschaften<T> {
 
 /** What the last click was for. */
 let geklickt = "";
-/** Whether the rest of a double click has come already. Whoever goes on clicking means the next entries. */
-let rest = false;
 
 /** A button for one of a list of actions. Shows nothing while the action is not there. */
 export function Aktionsknopf<T>({
@@ -39,13 +37,9 @@ export function Aktionsknopf<T>({
   const titel = hindernis || (a.taste ? `${text} (${a.taste})` : text);
   const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
   const tu = () => {
-    // By now the next entry may stand there, or the way back. The rest of a double click isn't meant for that.
+    // By now the next entry may stand there, or the way back. The second half of a double click isn't meant for that.
     const wofuer = `${text} ${(t as { id?: string }).id}`;
-    if (!zweiteHaelfte()) rest = false;
-    else if (!rest && geklickt && wofuer !== geklickt) {
-      rest = true;
-      return undefined;
-    }
+    if (zweiteHaelfte() && geklickt && wofuer !== geklickt) return undefined;
     geklickt = wofuer;
     return a.tu(t);
   };

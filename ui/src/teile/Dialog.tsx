@@ -1,6 +1,5 @@
-import { useState, type KeyboardEvent, type ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { flushSync } from "react-dom";
-import { gesehen } from "../grund/gesehen";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { Knopf } from "./Knopf";
 import { sendetasten, SICHERTASTEN } from "./sichertasten";
@@ -30,36 +29,23 @@ interface DialogEigenschaften {
 /** With Ctrl they send a letter or save what is written. They are meant for that, not for the question over it. */
 const BEFEHLSTASTE = /^(s|enter)$/i;
 
-/** Whoever types on without looking up answers no question that came in between. A single Enter is an answer at once. */
-function useBlindes(onTippen?: () => void) {
-  const [getippt] = useState(() => ({ zuletzt: performance.now(), text: false }));
-  return (e: KeyboardEvent) => {
-    if (onTippen && BEFEHLSTASTE.test(e.key) && (e.ctrlKey || e.metaKey) && !e.altKey && !e.shiftKey) {
-      e.preventDefault();
-      e.stopPropagation();
-      if (e.repeat) return;
-      const taste = new KeyboardEvent("keydown", {
-        key: e.key,
-        ctrlKey: e.ctrlKey,
-        metaKey: e.metaKey,
-        bubbles: true,
-        cancelable: true,
-      });
-      flushSync(onTippen);
-      // Whoever has asked hears the answer first.
-      setTimeout(() => document.activeElement?.dispatchEvent(taste));
-      return;
-    }
-    const taste = e.key === "Enter" || (e.key.length === 1 && !e.ctrlKey && !e.altKey && !e.metaKey);
-    const tippt = !gesehen(getippt.zuletzt, e.timeStamp) && (getippt.text || e.key !== "Enter");
-    if (!taste || (!tippt && /^(Enter| )$/.test(e.key))) return;
-    e.stopPropagation();
-    // The focus is back in the text before the key writes.
-    if (onTippen && e.key !== "Enter") return flushSync(onTippen);
-    Object.assign(getippt, { zuletzt: e.timeStamp, text: true });
-    e.preventDefault();
-  };
-}
+/** The question came while something was written: what writes, sends or saves there does so, and closes it. */
+const schreibtWeiter = (onTippen: () => void) => (e: KeyboardEvent) => {
+  const strg = e.ctrlKey || e.metaKey;
+  if (e.altKey || !(strg ? BEFEHLSTASTE.test(e.key) && !e.shiftKey : e.key.length === 1)) return;
+  // Who has gone to another button presses it with the blank.
+  if (e.key === " " && !(e.target as Element).matches("[data-fokus]")) return;
+  e.stopPropagation();
+  // The focus is back in the text before the key writes.
+  if (!strg) return flushSync(onTippen);
+  e.preventDefault();
+  if (e.repeat) return;
+  const { key, ctrlKey, metaKey } = e;
+  const taste = new KeyboardEvent("keydown", { key, ctrlKey, metaKey, bubbles: true, cancelable: true });
+  flushSync(onTippen);
+  // Whoever has asked hears the answer first.
+  setTimeout(() => document.activeElement?.dispatchEvent(taste));
+};
 
 export function Dialog({
   titel,
@@ -72,12 +58,12 @@ export function Dialog({
   onTippen,
   children,
 }: DialogEigenschaften) {
-  const blindes = useBlindes(onTippen);
   return (
     <Ueberlage name={titel} klasse="qd-dialog" breite={breite} onSchliessen={onSchliessen}>
       <form
         method="dialog"
         {...(onSenden && (sendet ? sendetasten(onSchliessen) : SICHERTASTEN))}
+        {...(onTippen && { onKeyDownCapture: schreibtWeiter(onTippen) })}
         onSubmit={(e) => {
           e.preventDefault();
           onSenden?.();
@@ -87,11 +73,7 @@ export function Dialog({
           {titel}
         </h2>
         <div className="qd-dialog-inhalt">{children}</div>
-        {fuss && (
-          <div className="qd-dialog-fuss" onKeyDownCapture={blindes}>
-            {fuss}
-          </div>
-        )}
+        {fuss && <div className="qd-dialog-fuss">{fuss}</div>}
       </form>
     </Ueberlage>
   );
@@ -164,7 +146,8 @@ function Gestellte({ frage: f, antworte }: { frage: Frage; antworte: (a: Antwort
           )}
           <Knopf
             data-fokus={harmlos || undefined}
-            art={f.gefahr ? "gefahr" : "haupt"}
+            // Where no key answers, no button looks as if Enter did.
+            art={f.gefahr ? "gefahr" : f.sendet ? "normal" : "haupt"}
             onClick={() => antworte("ja")}
           >
             {f.ja}

@@ -7,7 +7,6 @@ import {
   type PointerEvent,
   type ReactNode,
 } from "react";
-import { gesehen } from "../../grund/gesehen";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { verlaesst } from "../../grund/verlassen";
@@ -32,7 +31,6 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
   const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** Where the pointer rests. Null: whoever has chosen something is done here until they come again. */
   const ruhe = useRef<{ x: number; y: number } | null>(null);
-  const aufSeit = useRef(0);
   const setze = (neu: boolean, nach = 0) => {
     clearTimeout(uhr.current);
     uhr.current = setTimeout(() => setAuf(neu), nach);
@@ -54,9 +52,7 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
     };
   }, []);
   useLayoutEffect(() => {
-    const hier = inhalt.current!;
-    if (auf) aufSeit.current = performance.now();
-    hier.toggleAttribute("data-ruht", auf && ruhe.current !== null);
+    inhalt.current!.toggleAttribute("data-ruht", auf && ruhe.current !== null);
   }, [auf]);
   return (
     <aside className={klassen("qd-seite", faltet && (auf ? "qd-faltet qd-offen" : "qd-faltet qd-zu"))}>
@@ -71,17 +67,6 @@ export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; ch
           else warte(e);
         }}
         onPointerLeave={() => setze(false)}
-        onClickCapture={(e) => {
-          const { right } = e.currentTarget.parentElement!.getBoundingClientRect();
-          if (!auf || e.clientX < right || gesehen(aufSeit.current, e.timeStamp)) return;
-          // Meant for what it has just covered.
-          e.stopPropagation();
-          const darunter = document.elementsFromPoint(e.clientX, e.clientY);
-          darunter
-            .find((was) => !e.currentTarget.contains(was))
-            ?.dispatchEvent(new MouseEvent("click", e.nativeEvent));
-          setze(false);
-        }}
         onClick={(e) => {
           if (!e.detail || !(e.target as Element).closest(ZIELE)) return;
           ruhe.current = null;

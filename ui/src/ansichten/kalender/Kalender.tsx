@@ -1,14 +1,5 @@
-import {
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  type KeyboardEvent,
-  type MouseEvent,
-} from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { menueAus, tasteAus, useTasten } from "../../teile/aktionen";
-import { Vorheriges } from "../../grund/gesehen";
 import { useSpeicher } from "../../grund/speicher";
 import { fokussiere, useHeim } from "../../grund/tasten";
 import { aufzaehlung } from "../../grund/text";
@@ -28,7 +19,7 @@ import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
 import { nieGeholt, ohneAbgleich } from "./nieGeholt";
 import { ausgeblendet } from "./sichtbar";
-import { tagVon, verschoben, type Tag } from "./tage";
+import { tagVon, verschoben } from "./tage";
 import { naechster } from "./tastatur";
 import type { Rastereigenschaften } from "./raster";
 import { verschiebe, wohin } from "./taten";
@@ -162,19 +153,6 @@ export function Kalender() {
     void verschiebe(zug.termin, zug);
   };
 
-  // Another device may put an appointment where somebody is just pressing.
-  const [vorher] = useState(() => new Vorheriges<{ von: Tag; termine: readonly Termin[] }>());
-  useLayoutEffect(() => () => vorher.geht({ von, termine }), [von, termine]);
-  const nurGesehene = (e: MouseEvent) => {
-    const termin = (e.target as Element).closest<HTMLElement>("[data-termin]")?.dataset.termin;
-    const davor = vorher.fuer(e.nativeEvent);
-    const eigener = gemacht.lies(); // was expected there
-    const kennt = (t: Pick<Termin, "konto" | "id">) => termin?.startsWith(schluessel(t));
-    if (!termin || davor?.von !== von || davor.termine.some(kennt) || (eigener && kennt(eigener))) return;
-    e.preventDefault();
-    e.stopPropagation();
-  };
-
   const raster: Rastereigenschaften = {
     tage,
     unbekannt,
@@ -211,9 +189,6 @@ export function Kalender() {
       tabIndex={-1}
       onKeyDown={taste}
       onKeyUp={losgelassen}
-      onPointerDownCapture={nurGesehene}
-      onClickCapture={nurGesehene}
-      onContextMenuCapture={nurGesehene}
       onFocus={(e) => {
         const ziel = e.target as HTMLElement;
         if (!ziel.dataset.termin) return;
