@@ -288,45 +288,55 @@ test("a double click right after a click elsewhere opens what it hits", async ()
   }
 });
 
-test("a window that closes takes along what was begun in it", async () => {
+test("with the keys alone each answer goes to its sender, and each word into its letter", async () => {
   await ansicht("E-Mail");
-  const geht = async (tu) => {
+  const { address: to } = p.gegenstellen;
+  const leute = ["eins", "zwei", "drei", "vier"];
+  for (const name of leute.toReversed())
+    await p.steuere("deliver", {
+      to,
+      from: `${name}@x.example`,
+      name,
+      subject: `Frage ${name}`,
+      text: "Wann?",
+    });
+  await p.rufe("sync_now");
+  const tippe = (...tasten) => ausfuehren("xdotool", tasten.map(String));
+  /** Sends what is written in front, and goes on behind it as soon as that window has closed. */
+  const sende = async (dahinter, ...weiter) => {
+    const { vorn } = await dahinter.lage();
     await p.ereignisse();
-    await tu();
-    await bis(
-      async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"),
-      "the window has closed",
-    );
+    await tippe("key", "ctrl+Return");
+    await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"));
+    await tippe(...vorn, ...weiter);
   };
+  await zeile("Frage eins").click();
+  await gewaehlt("Frage eins");
+  for (const name of leute) {
+    await tippe("key", "ctrl+r", "type", "--args", 1, "--delay", 60, `Am Montag, ${name}`);
+    await sende(seite, "key", "Down");
+  }
+  const antworten = await bis(async () => {
+    const da = (await p.steuere("sent")).filter((m) => /Frage/.test(m.subject));
+    return da.length === leute.length && da;
+  });
+  for (const m of antworten) assert.match(m.mime, new RegExp(`Am Montag, ${m.recipients[0].split("@")[0]}`));
+
+  // Pressed twice, the key that sends is for one letter, and whoever writes on in the next loses no word.
   const briefe = [];
-  for (const betreff of ["Halbfertig", "Fertig"]) {
+  for (const betreff of ["Hinten", "Vorn"]) {
     const brief = await p.neuesFenster(() =>
       seite.keyboard.pressAndType("Control+n", `eva@fremd.example\t${betreff}\tHallo`),
     );
     const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
     await bis(async () => (await text.innerText()).startsWith("Hallo"));
-    briefe.push(brief);
+    briefe.push(text);
   }
-  const [halbfertig, fertig] = briefe;
-  await geht(() => fertig.keyboard.press("Control+Enter"));
-  await halbfertig.keyboard.press("Control+Enter");
-
-  const gelesen = "Sommerfest";
-  const fenster = await p.neuesFenster(() => zeile("Technik & Praxis").first().dblclick());
-  await fenster.getByRole("button", { name: "Antworten", exact: true }).waitFor();
-  await zeile(gelesen).first().click();
-  await gewaehlt(gelesen);
-  await geht(() => fenster.keyboard.press("Delete"));
-  await seite.keyboard.press("Delete");
-  await seite.keyboard.press("Backspace");
-  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Fertig"));
-  await new Promise((weiter) => setTimeout(weiter, 1200));
-  assert.equal((await p.steuere("sent")).filter((m) => m.subject === "Halbfertig").length, 0);
-  await gewaehlt(gelesen);
-
-  // Later the same keys mean what is there.
-  await halbfertig.keyboard.press("Control+Enter");
-  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Halbfertig"));
+  await sende(briefe[0].seite, "key", "ctrl+Return", "type", "--args", 1, "--delay", 60, " Eva, bis morgen");
+  await bis(async () => (await briefe[0].innerText()).startsWith("Hallo Eva, bis morgen"));
+  assert.ok(!(await p.steuere("sent")).some((m) => m.subject === "Hinten"));
+  await briefe[0].seite.keyboard.press("Control+Enter");
+  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Hinten"));
 });
 
 test("the window that a double click opens stands in front of the one that was clicked", async () => {

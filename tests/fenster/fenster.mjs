@@ -194,7 +194,7 @@ class Ort {
             return { x: x + width / 2, y: y + height / 2 };
           };
           const vorher = mitte();
-          if (e.closest("[role=option], [data-termin]")) await new Promise((r) => setTimeout(r, bemerkt));
+          if (e.closest("[role=option]")) await new Promise((r) => setTimeout(r, bemerkt));
           await new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(r)));
           const jetzt = mitte();
           const liegt = vorher.x === jetzt.x && vorher.y === jetzt.y;
@@ -211,9 +211,6 @@ class Ort {
     await this.click({ mal: 2, pause });
   }
 }
-
-/** The window in which somebody has clicked last. */
-const hand = { seite: null };
 
 /** The page of a window. */
 class Seite extends Ort {
@@ -246,11 +243,6 @@ class Seite extends Ort {
     return { ...lage, vorn: schonVorn ? [] : ["windowraise", lage.flaeche, "windowfocus", lage.flaeche] };
   }
 
-  /** Hands take their time from one window to another. What comes sooner is the rest of a press there. */
-  async gesehen() {
-    if (hand.seite !== this && !zug) await new Promise((weiter) => setTimeout(weiter, 700));
-    hand.seite = this;
-  }
   /** Goes to a view, and is there: a click takes its time, and takes the keyboard along. */
   async ansicht(name) {
     const leiste = this.getByRole("navigation", { name: "Ansichten" });
@@ -272,13 +264,11 @@ class Seite extends Ort {
       await x(...vorn, "mousemove", "--window", flaeche, ...ort, ...weiter);
     },
     click: async (stelle, { button = "left", mal = 1, pause = 0 } = {}) => {
-      await this.gesehen();
       const knopf = { left: 1, middle: 2, right: 3 }[button];
       await this.mouse.move(stelle, "click", "--repeat", mal, "--delay", pause, knopf);
     },
     /** Pulls something with the button held down, and lets go of it as soon as it has `arrived`. */
     drag: async (von, nach, arrived) => {
-      await this.gesehen();
       const { flaeche, massstab, ...ecke } = await this.lage();
       await this.mouse.move(von, "mousedown", 1);
       let schritt = 0;

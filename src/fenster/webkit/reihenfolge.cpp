@@ -41,8 +41,9 @@ bool kopiert(GdkEvent* ereignis) {
 }
 
 // No hand is quite still.
+constexpr double zittern = 6;
+
 bool selbe_stelle(GdkEvent* a, GdkEvent* b) {
-  constexpr double zittern = 6;
   double ax = 0, ay = 0, bx = 0, by = 0;
   return gdk_event_get_position(a, &ax, &ay) && gdk_event_get_position(b, &bx, &by) &&
          std::hypot(ax - bx, ay - by) <= zittern;
@@ -83,39 +84,37 @@ constexpr const char* schluessel = "tamrek-reihenfolge";
 constexpr size_t hoechstens_gegeben = 32;  // more than WebKit has under way
 constexpr gint64 hoechstens_warten = 5 * G_USEC_PER_SEC;
 
-// What follows so soon in another window was begun for the one before: a second half of a double click, or a
-// key that is pressed once too often.
-constexpr gint64 nachklang = 500 * G_TIME_SPAN_MILLISECOND;
+// In another window so soon after a click or a closing, the same once more was begun for the one before.
+constexpr guint32 nachklang = 500;  // milliseconds
 
-// A key for the window that had the keyboard and has closed.
-class Tastenrest {
+// The key that has closed a window, with those held down beside it: pressed twice or too long, it does
+// nothing in another one.
+class Schlusstaste {
 public:
-  void geschlossen() { geschlossen_ = g_get_monotonic_time(); }
-  bool gehoert_dazu(GdkEvent* taste) {
-    if (gdk_key_event_is_modifier(taste)) return false;
-    const guint welche = gdk_key_event_get_keyval(taste);
-    const bool dieselbe = welche == letzte_;
-    if (gdk_event_get_event_type(taste) == GDK_KEY_RELEASE) {
-      gehalten_ &= !dieselbe;
-      return false;
-    }
-    const gint64 jetzt = g_get_monotonic_time(), seit = jetzt - std::max(zuletzt_, geschlossen_);
-    const bool anderer_befehl = !dieselbe && (gdk_event_get_modifier_state(taste) & GDK_CONTROL_MASK);
-    // One that is held down waits before it comes again.
-    if (anderer_befehl || seit > (gehalten_ && dieselbe ? 2 : 1) * nachklang) geschlossen_ = 0;
-    zuletzt_ = jetzt;
-    letzte_ = welche;
-    gehalten_ = true;
-    return geschlossen_ != 0;
+  void geschlossen() {
+    schluss_ = letzte_;
+    bis_ = g_get_monotonic_time() + nachklang * G_TIME_SPAN_MILLISECOND;
+  }
+  void geklickt() { letzte_ = {}; }
+  bool ist(GdkEvent* taste) {
+    if (gdk_event_get_event_type(taste) != GDK_KEY_PRESS || gdk_key_event_is_modifier(taste)) return false;
+    letzte_ = {gdk_key_event_get_keyval(taste),
+               gdk_event_get_modifier_state(taste) & gtk_accelerator_get_default_mod_mask()};
+    return letzte_ == schluss_ && g_get_monotonic_time() < bis_;
   }
 
 private:
-  gint64 geschlossen_ = 0;  // when that was, 0 once a key was meant for another window
-  gint64 zuletzt_ = 0;      // when a key was pressed, in any window
-  guint letzte_ = 0;
-  bool gehalten_ = false;  // … and not let go of since
+  using Taste = std::pair<guint, guint>;
+  Taste letzte_, schluss_;
+  gint64 bis_ = 0;
 };
-Tastenrest tastenrest;
+Schlusstaste schlusstaste;
+
+// Where it was for the main window, whatever lies over that: the others come and go.
+struct Klick {
+  guint32 um = 0;
+  double x = NAN, y = NAN;
+};
 
 class Reihenfolge {
 public:
@@ -127,15 +126,12 @@ public:
     g_signal_connect_swapped(seite, "load-changed",
                              G_CALLBACK(+[](Reihenfolge* hier, WebKitLoadEvent was) { hier->laedt(was); }),
                              this);
-    g_signal_connect_swapped(seite, "map", G_CALLBACK(+[](Reihenfolge* hier) {
-                               hier->gezeigt_ = g_get_monotonic_time();
-                               hier->nachreichen();
-                             }),
-                             this);
+    g_signal_connect_swapped(seite, "map", G_CALLBACK(+[](Reihenfolge* hier) { hier->nachreichen(); }), this);
     alle_.insert(this);
   }
   ~Reihenfolge() {
     g_clear_weak_pointer(&geoeffnet_);
+    if (klickort_ == this) klickort_ = nullptr;
     alle_.erase(this);
     g_signal_handlers_disconnect_by_data(seite_, this);
     behalten();
@@ -181,7 +177,7 @@ public:
     // What its page had no use for WebKit gives to the window around it, perhaps when others have followed.
     if (art == Art::anderes || std::ranges::count(gegebene_, ereignis, &Ereignis::get)) return false;
     if (!reicht_nach_) {
-      if (art == Art::taste ? tastenrest.gehoert_dazu(ereignis) : war_fuer_anderes(ereignis)) return true;
+      if (art == Art::taste ? schlusstaste.ist(ereignis) : zweite_haelfte(ereignis)) return true;
       if (art == Art::bewegung && zittert(ereignis)) return true;
       if (Reihenfolge* erbe = erbe_fuer(ereignis)) return erbe->nimm(ereignis), true;
       // A click isn't meant for what will stand there.
@@ -218,21 +214,32 @@ private:
     return haelt_still_;
   }
 
-  // Nobody can have seen yet what lies under the mouse now.
-  bool war_fuer_anderes(GdkEvent* ereignis) {
+  static Klick klick_von(GdkEvent* ereignis) {
+    Klick hier{.um = gdk_event_get_time(ereignis)};
+    for (const Reihenfolge* eine : alle_) {
+      GtkNative* rahmen = gtk_widget_get_native(GTK_WIDGET(eine->seite_));
+      GdkSurface* flaeche = rahmen ? gtk_native_get_surface(rahmen) : nullptr;
+      if (flaeche && label_von(eine->seite_) == hauptfenster)
+        gdk_surface_get_device_position(flaeche, gdk_event_get_device(ereignis), &hier.x, &hier.y, nullptr);
+    }
+    return hier;
+  }
+  // The first has opened or closed a window: the second is for nothing that lies under the mouse now.
+  bool zweite_haelfte(GdkEvent* ereignis) {
     if (gdk_event_get_event_type(ereignis) != GDK_BUTTON_PRESS) return false;
     haelt_still_ = false;
-    const gint64 jetzt = g_get_monotonic_time();
-    const gint64 davor = std::exchange(geklickt_, jetzt);
-    if (jetzt - gezeigt_ < nachklang || (klickort_ != this && jetzt - davor < nachklang)) return true;
-    klickort_ = this;
-    // The second half of a double click brings this window to the front, before the one that the first has
-    // opened.
-    if (geoeffnet_ && gedrueckt_ && jetzt - davor < nachklang && selbe_stelle(gedrueckt_.get(), ereignis)) {
-      if (gtk_widget_get_mapped(GTK_WIDGET(geoeffnet_)))
+    schlusstaste.geklickt();
+    const Klick hier = klick_von(ereignis);
+    const bool nochmal =
+        hier.um - klick_.um < nachklang && std::hypot(hier.x - klick_.x, hier.y - klick_.y) <= zittern;
+    if (nochmal && (klickort_ != this || geoeffnet_)) {
+      // It brings this window to the front, before the one that is open now.
+      if (klickort_ == this && gtk_widget_get_mapped(GTK_WIDGET(geoeffnet_)))
         gtk_window_present(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(geoeffnet_))));
       return true;
     }
+    klick_ = hier;
+    klickort_ = this;
     g_clear_weak_pointer(&geoeffnet_);
     gedrueckt_.reset(gdk_event_ref(ereignis));
     haelt_still_ = zeigt_pfeil();
@@ -386,12 +393,11 @@ private:
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
-  Ereignis gedrueckt_;                  // a button, the last time
-  bool haelt_still_ = false;            // … and the hand hasn't moved since
-  WebKitWebView* geoeffnet_ = nullptr;  // the last window that was called for here
-  gint64 gezeigt_ = 0;                  // when it came to the screen
-  static inline gint64 geklickt_ = 0;   // when and where somebody did last, in any window
-  static inline const Reihenfolge* klickort_ = nullptr;
+  Ereignis gedrueckt_;                                   // a button, the last time
+  bool haelt_still_ = false;                             // … and the hand hasn't moved since
+  WebKitWebView* geoeffnet_ = nullptr;                   // the last window that was called for here
+  static inline const Reihenfolge* klickort_ = nullptr;  // where somebody has clicked last
+  static inline Klick klick_;
 };
 
 }  // namespace
@@ -427,7 +433,7 @@ void tastatur_ist_hier(WebKitWebView* ansicht) {
   Reihenfolge::von(ansicht)->ankommen();
 }
 void tastatur_geht() {
-  tastenrest.geschlossen();
+  schlusstaste.geschlossen();
 }
 
 }  // namespace fenster

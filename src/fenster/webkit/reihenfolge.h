@@ -21,7 +21,7 @@ void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue);
 bool tippt_noch(WebKitWebView* ansicht);
 // The window of this page has got the keyboard, or lost it.
 void tastatur_ist_hier(WebKitWebView* ansicht);
-// The window that has the keyboard closes. A key that is pressed once too often there is for no other.
+// The window that has the keyboard closes.
 void tastatur_geht();
 
 }  // namespace fenster
