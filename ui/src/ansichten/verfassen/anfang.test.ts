@@ -20,8 +20,11 @@ test.each([
   ["Kind regards<br>Anna Berg"],
   ["Mit freundlichen Grüßen<br>Anna Berg<br>PS: Der Plan folgt."],
   ["Am Kran steht<br>Anna Berg"],
-])("a closing goes only when the signature begins with it: %s", (schluss, rest = `<p>${schluss}</p>`) => {
-  const signatur = "Mit freundlichen Grüßen\nAnna Berg\nNordlicht GmbH";
-  expect(ohneSchluss(`<p>Gern.</p><p>${schluss}</p>`, signatur)).toBe(`<p>Gern.</p>${rest}`);
-  expect(ohneSchluss(`<p>${schluss}</p>`, signatur)).toBe(`<p>${schluss}</p>`);
-});
+])(
+  "a closing goes only when the signature begins with it: %s",
+  (schluss, rest = `<p></p><p>${schluss}</p>`) => {
+    const signatur = "Mit freundlichen Grüßen\nAnna Berg\nNordlicht GmbH";
+    expect(ohneSchluss(`<p>Gern.</p><p></p><p>${schluss}</p>`, signatur)).toBe(`<p>Gern.</p>${rest}`);
+    expect(ohneSchluss(`<p>${schluss}</p>`, signatur)).toBe(`<p>${schluss}</p>`);
+  },
+);

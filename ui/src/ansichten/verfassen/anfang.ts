@@ -86,7 +86,8 @@ export function ohneSchluss(html: string, signatur: string): string {
   const zeilen = html.split(/(?<=<br[^>]*>|<\/(?:p|div|li)\s*>)/i);
   const ab = zeilen.findLastIndex((zeile) => istGruss(zeile.replace(/<[^>]*>/g, "").trim()));
   const schluss = worte(textAusHtml(zeilen.slice(ab).join("")));
-  return ab > 0 && worte(signatur).startsWith(schluss) ? bereinigen(zeilen.slice(0, ab).join("")) : html;
+  if (ab < 1 || !worte(signatur).startsWith(schluss)) return html;
+  return bereinigen(zeilen.slice(0, ab).join("")).replace(/(<p><\/p>)+$/, "");
 }
 
 /** Between a prepared text and the signature. */
