@@ -116,10 +116,6 @@ public:
 
   // ---- connections (verbindungen.cpp); those that need no kernel are in app/verbindungen.h
   Result<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
-  // Makes room for `haupt` to open a shared mailbox that another account has opened so far. What lies there
-  // stays.
-  Result<void> geteilt_abgeben(const std::string& konto, tamrek_core::Postfachart art,
-                               const std::string& server, const std::string& haupt);
   Result<void> geteilt_merken_fuer(const std::string& konto, tamrek_core::Postfachart art,
                                    const std::string& server, const std::string& benutzer,
                                    const std::string& geraet, const std::string& haupt);

@@ -214,45 +214,6 @@ TEST_F(Konten, MailboxesOfOthersComeAndGoWithTheirPermission) {
   EXPECT_TRUE(bald([&] { return konten() == beide; }));
 }
 
-// Whichever of the user's accounts may: nothing that lies there is lost or waits for ever.
-TEST_F(Konten, ASharedMailboxIsOpenedThroughTheAccountThatStillMay) {
-  constexpr const char* carla = "carla@firma.example";
-  site.add_mailbox(carla, "Carla Winter");
-  site.grant(anna, team);
-  ASSERT_TRUE(exchange());
-  ASSERT_TRUE(exchange("geheim", carla));
-  const auto haupt = [&] {
-    const Json liste = rufen("konten");
-    for (size_t i = 0; i < liste.size(); ++i)
-      if (liste.at(i)["adresse"] == Json(team)) return liste.at(i)["haupt"].text_or();
-    return std::string();
-  };
-  ASSERT_TRUE(bald([&] { return haupt() == anna; }));
-  site.grant(carla, team);
-  const auto nachgesehen = [&] {
-    ews.clear_log();
-    return bald([&] { return ews.count("Autodiscover") > 4; });
-  };
-  ASSERT_TRUE(nachgesehen());
-  EXPECT_EQ(haupt(), anna) << "she still may";
-
-  site.revoke(anna, team);
-  rufen(
-      "senden",
-      {{"konto", team}, {"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Angebot"}, {"html", "x"}});
-  EXPECT_TRUE(bald([&] { return haupt() == carla; }));
-  EXPECT_TRUE(bald([&] { return versandt() == std::vector<std::string>{"Angebot"}; }))
-      << rufen("postausgang").write();
-  EXPECT_EQ(site.sent().size(), 1u);
-
-  // By hand, too.
-  site.grant(anna, team);
-  EXPECT_EQ(rufen("geteiltes_postfach", {{"adresse", team}, {"hauptkonto", anna}}), Json(team));
-  EXPECT_EQ(haupt(), anna);
-  starten();
-  EXPECT_TRUE(bald([&] { return konten().contains("team@firma.example ews-geteilt 1\n"); }));
-}
-
 // It would get all that is sent from there.
 TEST_F(Konten, AServerOffersNoMailboxOfAnotherAccountsHouse) {
   constexpr const char *partner = "anna@partner.example", *chef = "chef@firma.example";

@@ -206,17 +206,6 @@ Result<void> Api::geteilt_anbinden(const std::string& konto, std::unique_ptr<tam
   return {};
 }
 
-Result<void> Api::geteilt_abgeben(const std::string& konto, Postfachart art, const std::string& server,
-                                  const std::string& haupt) {
-  // Elsewhere its entries have other ids.
-  if (TRY(postfachart(store(), konto)) != art || TRY(konto_wert(store(), konto, "eas_haupt")) == haupt ||
-      TRY(konto_wert(store(), konto, "eas_server")).value_or("") != server)
-    return {};
-  engine_abmelden(konto);
-  std::erase_if(teilkonten_, [&](const Engine& engine) { return engine->account == konto; });
-  return {};
-}
-
 Result<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art, const std::string& server,
                                       const std::string& benutzer, const std::string& geraet,
                                       const std::string& haupt) {
@@ -225,7 +214,6 @@ Result<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art,
   TRY(set_konto_wert(store(), konto, "eas_server", server));
   TRY(set_konto_wert(store(), konto, "eas_benutzer", benutzer));
   TRY(set_konto_wert(store(), konto, "eas_geraet", geraet));
-  TRY(set_konto_wert(store(), konto, "entzug_verdacht", "0"));
   TRY(abwaehlen(store(), haupt, konto, false));
   const int32_t tage =
       base::parse_number<int32_t>(TRY(konto_wert(store(), haupt, "aufbewahrung_tage")).value_or(""))

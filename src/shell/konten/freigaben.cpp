@@ -122,9 +122,6 @@ base::Result<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const F
     if (stop.stop_requested()) return std::unexpected(FreigabeFehler{"Der Vorgang wurde abgebrochen."});
     auto fertig = tamrek_app::konto_eintragen(state.datenverzeichnis, freigabe.adresse, {freigabe.weg, true},
                                               freigabe.server, freigabe.benutzer, freigabe.haupt);
-    if (fertig)
-      fertig =
-          (*kern)->geteilt_abgeben(freigabe.adresse, {freigabe.weg, true}, freigabe.server, freigabe.haupt);
     if (fertig) fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
     if (fertig)
       fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, {freigabe.weg, true}, freigabe.server,
@@ -225,7 +222,7 @@ private:
     if (!gemerkte || bekannt(state_, adresse, zugang_, *gemerkte)) return;
     auto backend = state_.anbieter->ews(zugang_, adresse);
     if (!backend->folders(stop_)) return;
-    if (angemasst(adresse) ? !abmelden(adresse) : steht_offen(adresse)) return;
+    if (angemasst(adresse) && !abmelden(adresse)) return;
     const Freigabe freigabe{adresse,          Postfachweg::ews, zugang_.server,
                             zugang_.benutzer, geraet,           zugang_.konto};
     while (!stop_.stop_requested()) {
@@ -237,20 +234,6 @@ private:
       if (!fertig.error().belegt) return;
       pause(state_, 30s, stop_);
     }
-  }
-
-  static bool verweigert(const tamrek_core::Error& fehler) {
-    return fehler.kind() == ErrorKind::NotFound || fehler.status() == 403 || fehler.status() == 404;
-  }
-
-  // Whether another of the user's accounts opens the mailbox, and still may.
-  bool steht_offen(const std::string& adresse) const {
-    if (!std::ranges::count(state_.postfaecher->konten(), adresse)) return false;
-    const auto postfach = state_.postfaecher->oeffnen(adresse);
-    const auto anbieter = postfach ? postfach->backend() : std::unexpected(postfach.error());
-    if (!anbieter) return true;
-    const auto probe = (*anbieter)->folders(stop_);
-    return probe || !verweigert(probe.error());
   }
 
   // Whether another server offered the mailbox before this one was known.
@@ -271,8 +254,10 @@ private:
       (void)tamrek_app::entzug_verwerfen(state_.datenverzeichnis, adresse);
       return false;
     }
-    return verweigert(probe.error()) &&
-           tamrek_app::entzug_zaehlen(state_.datenverzeichnis, adresse).value_or(0) >= 3;
+    const tamrek_core::Error& fehler = probe.error();
+    const bool zeichen =
+        fehler.kind() == ErrorKind::NotFound || fehler.status() == 403 || fehler.status() == 404;
+    return zeichen && tamrek_app::entzug_zaehlen(state_.datenverzeichnis, adresse).value_or(0) >= 3;
   }
 
   // Whether it holds nothing that is nowhere else.
