@@ -18,7 +18,6 @@ struct Verbindung {
   std::string konto;
   std::string server, benutzer;  // of eas and ews
   std::string geraet;            // of eas
-  int64_t abgewiesen = 0;        // when its server last refused the stored password; 0: it didn't
   bool operator==(const Verbindung&) const = default;
 };
 
@@ -43,10 +42,6 @@ Result<std::vector<std::string>> abgewaehlte_freigaben(const std::filesystem::pa
 // The user's own accounts besides `haupt`.
 Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
                                                             const std::string& haupt);
-
-// The server has refused the account's password at this time; 0: it takes it.
-Result<void> abweisung_merken(const std::filesystem::path& datenverzeichnis, const std::string& konto,
-                              int64_t um);
 
 // Counts signs that a shared mailbox was withdrawn, since the last entzug_verwerfen().
 Result<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto);

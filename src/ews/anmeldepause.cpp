@@ -26,24 +26,14 @@ constexpr int64_t gilt_ms = 10 * 60'000;
 
 void Anmeldepause::beenden() {
   const std::lock_guard sperre(mutex_);
-  ruht_bis_ms_ = 0;
-}
-
-void Anmeldepause::frueher_abgewiesen(int64_t vor_ms) {
-  const std::lock_guard sperre(mutex_);
-  if (runde_ || gilt_bis_ms_) return;  // this run knows better
-  ++runde_;
-  abweisungen_ = 3;
-  ruht_bis_ms_ = tamrek::laufzeit_ms() +
-                 (ruhe_nach_abweisung_ms(abweisungen_) - std::max<int64_t>(vor_ms, 0)) / zeitraffer_;
+  bekannt_bis_ms_ = 0;
 }
 
 std::optional<size_t> Anmeldepause::beginnen(const std::stop_token& stop) {
   std::unique_lock sperre(mutex_);
-  const auto gilt = [this] { return tamrek::laufzeit_ms() < gilt_bis_ms_; };
-  erfahren_.wait_for(sperre, stop, hoechstens, [&] { return gilt() || !versucht_; });
-  if (gilt()) return runde_;
-  if (tamrek::laufzeit_ms() < ruht_bis_ms_) return std::nullopt;
+  const auto bekannt = [this] { return tamrek::laufzeit_ms() < bekannt_bis_ms_; };
+  erfahren_.wait_for(sperre, stop, hoechstens, [&] { return bekannt() || !versucht_; });
+  if (bekannt()) return abweisungen_ ? std::nullopt : std::optional(runde_);
   versucht_ = true;
   return runde_;
 }
@@ -53,10 +43,9 @@ void Anmeldepause::erfahren(size_t runde, std::optional<bool> angenommen) {
   if (runde != runde_) return;
   versucht_ = false;
   if (angenommen) {
-    const int64_t jetzt = tamrek::laufzeit_ms();
     abweisungen_ = *angenommen ? 0 : abweisungen_ + 1;
-    gilt_bis_ms_ = *angenommen ? jetzt + gilt_ms / zeitraffer_ : 0;
-    ruht_bis_ms_ = jetzt + ruhe_nach_abweisung_ms(abweisungen_) / zeitraffer_;
+    bekannt_bis_ms_ =
+        tamrek::laufzeit_ms() + (*angenommen ? gilt_ms : ruhe_nach_abweisung_ms(abweisungen_)) / zeitraffer_;
     runde_ += !*angenommen;
   }
   erfahren_.notify_all();

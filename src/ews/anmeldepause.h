@@ -22,9 +22,6 @@ public:
   explicit Anmeldepause(int zeitraffer = 1) : zeitraffer_(zeitraffer) {}
 
   void beenden();  // the user has entered it once more
-  // The program's last run was refused so long ago. Whoever starts it anew to help himself would lock his
-  // account.
-  void frueher_abgewiesen(int64_t vor_ms);
 
   // None: it rests. Else what to hand to erfahren(). Waits while another one tries.
   std::optional<size_t> beginnen(const std::stop_token& stop);
@@ -35,10 +32,10 @@ private:
   const int zeitraffer_;
   std::mutex mutex_;
   std::condition_variable_any erfahren_;
-  size_t runde_ = 0;        // begins with each refusal: what set out before tells of the past
-  size_t abweisungen_ = 0;  // in a row
-  int64_t ruht_bis_ms_ = 0, gilt_bis_ms_ = 0;
-  bool versucht_ = false;  // one of them tries for all
+  size_t runde_ = 0;            // begins with each refusal: what set out before tells of the past
+  size_t abweisungen_ = 0;      // in a row
+  int64_t bekannt_bis_ms_ = 0;  // whether the password is valid; then one of them tries for all
+  bool versucht_ = false;
 };
 
 // Answers 401 by itself while it rests.

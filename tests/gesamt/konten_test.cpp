@@ -334,10 +334,6 @@ TEST_F(Konten, AnOldPasswordIsTriedOnceForAllMailboxes) {
     alles_auf_einmal();
     std::this_thread::sleep_for(std::chrono::seconds(2));
     alles_auf_einmal();
-    for (int i = 0; i < 3; ++i) {  // to help himself
-      Gesamt::starten(1);
-      alles_auf_einmal();
-    }
     EXPECT_EQ(site.refused() - vorher, 2u) << "one for each of the two accounts";
     ASSERT_TRUE(programm->versuchen("neu_anmelden", Json::object({{"adresse", anna}, {"kennwort", neues}})));
     box.deliver("bernd@kunde.example", neues, "Und?");

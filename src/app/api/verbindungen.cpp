@@ -36,17 +36,13 @@ namespace {
 struct Gemerkt {
   std::optional<Postfachart> art;
   Text haupt, server, benutzer, geraet;
-  int64_t abgewiesen = 0;
 };
 Result<Gemerkt> gemerkt(Store& store, const std::string& konto) {
-  return Gemerkt{
-      .art = TRY(postfachart(store, konto)),
-      .haupt = TRY(konto_wert(store, konto, "eas_haupt")),
-      .server = TRY(konto_wert(store, konto, "eas_server")),
-      .benutzer = TRY(konto_wert(store, konto, "eas_benutzer")),
-      .geraet = TRY(konto_wert(store, konto, "eas_geraet")),
-      .abgewiesen =
-          base::parse_number<int64_t>(TRY(konto_wert(store, konto, "abgewiesen")).value_or("")).value_or(0)};
+  return Gemerkt{.art = TRY(postfachart(store, konto)),
+                 .haupt = TRY(konto_wert(store, konto, "eas_haupt")),
+                 .server = TRY(konto_wert(store, konto, "eas_server")),
+                 .benutzer = TRY(konto_wert(store, konto, "eas_benutzer")),
+                 .geraet = TRY(konto_wert(store, konto, "eas_geraet"))};
 }
 
 // None where what is needed to reach the mailbox wasn't remembered: it is left out then.
@@ -54,12 +50,8 @@ std::optional<Verbindung> verbindung(const Gemerkt& gemerktes, const std::string
   const bool zugang = gemerktes.server && gemerktes.benutzer;
   if (gemerktes.art->weg == Postfachweg::graph) return Verbindung{.konto = konto};
   if (!zugang || (gemerktes.art->weg == Postfachweg::eas && !gemerktes.geraet)) return std::nullopt;
-  return Verbindung{gemerktes.art->weg,
-                    konto,
-                    *gemerktes.server,
-                    *gemerktes.benutzer,
-                    gemerktes.art->weg == Postfachweg::eas ? *gemerktes.geraet : "",
-                    gemerktes.abgewiesen};
+  return Verbindung{gemerktes.art->weg, konto, *gemerktes.server, *gemerktes.benutzer,
+                    gemerktes.art->weg == Postfachweg::eas ? *gemerktes.geraet : ""};
 }
 
 std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const char* was) {
@@ -129,8 +121,7 @@ Result<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::pat
   const auto weg = gemerktes.art.value_or(Postfachart()).weg;
   if (weg == Postfachweg::ews) {
     if (!gemerktes.server) return fehlt("EWS", *konto, "die Serveradresse");
-    return Verbindung{
-        weg, *konto, *gemerktes.server, gemerktes.benutzer.value_or(*konto), "", gemerktes.abgewiesen};
+    return Verbindung{weg, *konto, *gemerktes.server, gemerktes.benutzer.value_or(*konto), ""};
   }
   if (weg == Postfachweg::eas) {
     if (!gemerktes.server) return fehlt("ActiveSync", *konto, "die Serveradresse");
@@ -170,13 +161,6 @@ Result<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesyste
     if (auto jede = verbindung(gemerktes, id)) liste.push_back(std::move(*jede));
   }
   return liste;
-}
-
-Result<void> abweisung_merken(const std::filesystem::path& datenverzeichnis, const std::string& konto,
-                              int64_t um) {
-  Store store = TRY(store_oeffnen(datenverzeichnis));
-  TRY(set_konto_wert(store, konto, "abgewiesen", std::to_string(um)));
-  return {};
 }
 
 Result<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {

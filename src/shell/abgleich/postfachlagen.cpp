@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "app/verbindungen.h"
-#include "base/leistung.h"
 #include "base/zeit.h"
 #include "shell/abgleich/abgleichstand.h"
 
@@ -28,21 +26,6 @@ bool verwerfen(Postfachlagen& lagen, const std::string& konto, Gruende gruende) 
   return lagen.letzte != bisher;
 }
 
-// For the next run: servers count refused sign-ins, and whoever starts the program anew to help himself would
-// lock his account.
-void abweisung_vermerken(AppState& state, Postfachlagen& lagen, const std::string& konto,
-                         const std::vector<base::Klage>& klagen) {
-  const bool abgewiesen = std::ranges::count(klagen, base::Grund::anmeldung, &base::Klage::grund) > 0;
-  if (abgewiesen)
-    lagen.abgewiesen.insert(konto);
-  else if (!klagen.empty() || !lagen.abgewiesen.erase(konto))
-    return;
-  if (const auto vermerkt =
-          tamrek_app::abweisung_merken(state.datenverzeichnis, konto, abgewiesen ? now_ms() : 0);
-      !vermerkt)
-    leistung::fehler(vermerkt.error().text());
-}
-
 }  // namespace
 
 void lage_melden(AppState& state, const std::string& konto, Bereich bereich, std::vector<base::Klage> klagen,
@@ -53,7 +36,6 @@ void lage_melden(AppState& state, const std::string& konto, Bereich bereich, std
     if (angemeldet != lagen->angemeldet.end() && seit < angemeldet->second &&
         ohne(klagen, {base::Grund::anmeldung}))
       return;
-    abweisung_vermerken(state, *lagen, konto, klagen);
     // That all is well matters only after a complaint, about either: the page has one notice for both.
     const bool gutes = klagen.empty() && std::ranges::none_of(lagen->alle, [&](const Postfachlage& jede) {
                          return jede.konto == konto && !jede.klagen.empty();
@@ -71,8 +53,6 @@ void neue_anmeldung_melden(AppState& state, const std::string& konto) {
     const auto lagen = state.abgleich->lagen.lock_trotzdem();
     lagen->angemeldet[konto] = laufzeit_ms();
     verwerfen(*lagen, konto, {base::Grund::anmeldung});
-    lagen->abgewiesen.insert(konto);  // perhaps by an earlier run
-    abweisung_vermerken(state, *lagen, konto, {});
   }
   state.neuigkeiten->melden(Neuigkeit::hinweise);
 }

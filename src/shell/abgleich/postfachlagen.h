@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -29,7 +28,6 @@ struct Postfachlagen {
   std::vector<Postfachlage> alle;
   uint64_t letzte = 0;
   std::map<std::string, int64_t> angemeldet;  // when the user did so anew, by laufzeit_ms()
-  std::set<std::string> abgewiesen;           // whose sign-in isn't valid, as the next run hears, too
 };
 
 // `seit`: when the question began, by laufzeit_ms(). Of a sign-in that was renewed after that it tells

@@ -41,10 +41,6 @@ public:
   // The user has entered this password: it is tried, also when the server has refused it before.
   void wieder_anmelden(const EwsZugang& zugang) const { pause(zugang)->beenden(); }
 
-  void frueher_abgewiesen(const EwsZugang& zugang, int64_t vor_ms) const {
-    pause(zugang)->frueher_abgewiesen(vor_ms);
-  }
-
   // The stored password of an Exchange account, none when there is none.
   using Kennwort = base::Result<std::optional<std::string>, base::Klage>;
   Kennwort kennwort(const std::string& konto) const;

@@ -79,14 +79,12 @@ struct Schluessel {
     schluessel.kennwort = std::move(**kennwort);
     if (eigen.weg == Postfachweg::eas)
       schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
-    if (eigen.abgewiesen) anbieter.frueher_abgewiesen(schluessel.zugang(), now_ms() - eigen.abgewiesen);
     return schluessel;
   }
 
-  EwsZugang zugang() const { return {eigen.konto, eigen.server, eigen.benutzer, kennwort}; }
   Backend backend() const {
     if (eigen.weg == Postfachweg::graph) return anbieter.graph(eigen.konto);
-    return anbieter.ews(zugang(), eigen.konto);
+    return anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
   }
   base::Result<Backend> backend(const Verbindung& geteilt) const {
     if (geteilt.weg == Postfachweg::graph) return anbieter.graph(eigen.konto, geteilt.konto);
