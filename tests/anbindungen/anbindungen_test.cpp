@@ -18,7 +18,6 @@ namespace tamrek_app::anbindungen {
 namespace {
 
 using base::Json;
-using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -270,32 +269,6 @@ TEST_F(Anbindungen, RefusesSettingsThatLeadAstray) {
   EXPECT_NE(mit([](Verbindung& v, Werkzeug&) { v.werkzeuge.push_back(v.werkzeuge[0]); }), "");
 }
 
-TEST_F(Anbindungen, ADamagedConnectionCostsItself) {
-  eingerichtet(crm(), customers_key);
-  const auto datei = ort / "anbindungen.json";
-  Json inhalt = json(base::datei_lesen(datei).value());
-  Json verbindungen = inhalt["verbindungen"];
-  verbindungen.push_back(
-      json(R"({"kennung":"neuer","name":"Lager","basisUrl":"https://lager.example","aktiv":true,"neu":1})"));
-  verbindungen.push_back(json(R"({"kennung":"leer","name":""})"));
-  std::ofstream(datei) << inhalt.set("verbindungen", verbindungen).write();
-
-  EXPECT_TRUE(rufen("anbindung.crm.suchen", R"({"wort":"elbe"})"));
-  const auto namen = [&] {
-    std::vector<std::string> alle;
-    const Json liste = uebersicht(ort).value()["verbindungen"];
-    for (size_t i = 0; i < liste.size(); ++i) alle.push_back(liste.at(i)["verbindung"]["name"].text_or());
-    return alle;
-  };
-  EXPECT_THAT(namen(), ElementsAre("Kundenregister", "Lager", "leer"));
-  eingerichtet(suche(), documents_key);
-  EXPECT_THAT(base::datei_lesen(datei).value(), HasSubstr("\"neu\": 1"));
-  EXPECT_EQ(klage(entfernen(ort, "leer")), "");
-  EXPECT_EQ(klage(speichern(ort, {.kennung = "neuer", .name = "Neues Lager"}, {})), "");
-  EXPECT_THAT(namen(), ElementsAre("Kundenregister", "Dokumente", "Neues Lager"));
-  EXPECT_THAT(base::datei_lesen(datei).value(), Not(HasSubstr("\"neu\"")));
-}
-
 // What lies in the keychain may be damaged, too.
 TEST_F(Anbindungen, AKeyThatCannotBeReadHidesNoConnection) {
   eingerichtet(crm(), customers_key);
@@ -314,7 +287,7 @@ TEST_F(Anbindungen, AKeyThatCannotBeReadHidesNoConnection) {
 TEST_F(Anbindungen, AFileThatCannotBeReadIsNeverOverwritten) {
   EXPECT_EQ(katalog(ort)->size(), 0u);
   const auto datei = ort / "anbindungen.json";
-  std::ofstream(datei) << R"({"version":1,"verbindungen":[],"neu":1})";
+  std::ofstream(datei) << R"({"version":1,"verbindungen":[{"kennung":"a","name":"A","neu":1}]})";
   EXPECT_EQ(klage(speichern(ort, crm(), {})), "Die gespeicherten Anbindungen sind ungültig.");
   EXPECT_THAT(base::datei_lesen(datei).value(), HasSubstr("\"neu\""));
   std::filesystem::remove(datei);

@@ -106,12 +106,10 @@ base::Result<Json> ausfuehren(const Ort& ort, std::string_view name, const Json&
 }
 
 base::Result<Json> uebersicht(const Ort& ort) {
-  Konfiguration konfiguration = TRY(Konfiguration::laden(ort));
+  const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
-  for (const Verbindung& verbindung : konfiguration.alle()) {
-    // One that can't be read has to be entered anew, as that of a damaged connection.
-    const auto schluessel = konfiguration.verbindung(verbindung.kennung) ? schluessel_von(ort, verbindung)
-                                                                         : base::Result<Schluessel>();
+  for (const Verbindung& verbindung : alle.verbindungen) {
+    const auto schluessel = schluessel_von(ort, verbindung);
     Json eintrag = Json::object({{"verbindung", base::as_json(verbindung)},
                                  {"hatSchluessel", schluessel && schluessel->has_value()}});
     if (!schluessel) eintrag.set("klage", schluessel.error());
@@ -130,7 +128,6 @@ base::Result<void> speichern(const Ort& ort, Verbindung verbindung, Schluesselwe
   if (platz) {
     verbindung.revision = platz->revision + (platz->revision < std::numeric_limits<uint64_t>::max());
   } else {
-    alle.entfernen(verbindung.kennung);  // a damaged one
     verbindung.revision = static_cast<uint64_t>(tamrek::now_ms());
     platz = &alle.verbindungen.emplace_back();
   }
@@ -147,15 +144,14 @@ base::Result<void> speichern(const Ort& ort, Verbindung verbindung, Schluesselwe
 
 base::Result<void> entfernen(const Ort& ort, std::string_view verbindung) {
   const std::lock_guard sperre(beides);
-  Konfiguration konfiguration = TRY(Konfiguration::laden(ort));
-  const std::vector<Verbindung> alle = konfiguration.alle();
-  const auto da = std::ranges::find(alle, verbindung, &Verbindung::kennung);
-  if (da == alle.end()) return {};
+  Konfiguration alle = TRY(Konfiguration::laden(ort));
+  const Verbindung* da = alle.verbindung(verbindung);
+  if (!da) return {};
   // The key first: once the connection is gone, nobody could try again.
   if (auto weg = schluessel_setzen(ort, da->kennung, std::nullopt); !weg && !da->schluesselHeader.empty())
     return weg;
-  konfiguration.entfernen(verbindung);
-  return konfiguration.speichern(ort);
+  std::erase_if(alle.verbindungen, [&](const Verbindung& jede) { return jede.kennung == verbindung; });
+  return alle.speichern(ort);
 }
 
 base::Result<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung) {

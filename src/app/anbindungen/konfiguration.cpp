@@ -1,7 +1,6 @@
 #include "app/anbindungen/konfiguration.h"
 
 #include <algorithm>
-#include <iterator>
 #include <set>
 
 #include "app/jsonschema.h"
@@ -96,32 +95,6 @@ std::filesystem::path datei(const std::filesystem::path& datenverzeichnis) {
   return datenverzeichnis / "anbindungen.json";
 }
 
-constexpr size_t hoechstens = 32;  // connections
-
-struct Datei {
-  uint32_t version = 1;
-  std::vector<Json> verbindungen;
-  FIELDS(version, verbindungen)
-  DEFAULTED(version, verbindungen)
-  static constexpr bool only_known_keys = true;
-
-  base::Result<void> pruefen() const {
-    return wenn(version == 1 && verbindungen.size() <= hoechstens,
-                "Anbindungsversion oder Anzahl wird nicht unterstützt.");
-  }
-};
-
-Verbindung soweit_lesbar(const Json& eintrag) {
-  Verbindung gelesen;
-  for (const auto& [feld, wert] : eintrag.members()) {
-    Json mit = base::as_json(gelesen);
-    if (auto besser = base::from_json<Verbindung>(mit.set(feld, wert).write())) gelesen = std::move(*besser);
-  }
-  if (base::blank(gelesen.name)) gelesen.name = gelesen.kennung;
-  gelesen.aktiv = false;
-  return gelesen;
-}
-
 }  // namespace
 
 Json objekt_schema() {
@@ -194,21 +167,10 @@ base::Result<Konfiguration> Konfiguration::laden(const std::filesystem::path& da
   TRY(wenn(groesse <= datei_hoechstens, datei_zu_gross));
   const auto text = base::datei_lesen(datei(datenverzeichnis));
   TRY(wenn(text.has_value(), unlesbar));
-  const auto gelesen = base::from_json<Datei>(*text);
+  auto gelesen = base::from_json<Konfiguration>(*text);
   TRY(wenn(gelesen.has_value(), "Die gespeicherten Anbindungen sind ungültig."));
   TRY(gelesen->pruefen());
-  return aus(gelesen->verbindungen);
-}
-
-Konfiguration Konfiguration::aus(const std::vector<Json>& eintraege) {
-  Konfiguration alle;
-  for (const Json& jeder : eintraege)
-    if (auto lesbar = base::from_json<Verbindung>(jeder.write());
-        lesbar && lesbar->pruefen() && !alle.verbindung(lesbar->kennung))
-      alle.verbindungen.push_back(std::move(*lesbar));
-    else
-      alle.unlesbare.push_back(jeder);
-  return alle;
+  return std::move(*gelesen);
 }
 
 std::optional<std::filesystem::path> Konfiguration::retten(const std::filesystem::path& datenverzeichnis,
@@ -217,29 +179,29 @@ std::optional<std::filesystem::path> Konfiguration::retten(const std::filesystem
   if (!text || laden(datenverzeichnis)) return std::nullopt;
   const auto json = Json::parse(*text);
   if (json && (*json)["version"].int64().value_or(1) > 1) return std::nullopt;  // of a newer program
-  std::vector<Json> eintraege;
-  if (json && (*json)["verbindungen"].is_list())
-    for (size_t i = 0; i < std::min((*json)["verbindungen"].size(), hoechstens); ++i)
-      eintraege.push_back((*json)["verbindungen"].at(i));
+  Konfiguration neu;
+  if (json)
+    for (size_t i = 0; (*json)["verbindungen"].is_list() && i < (*json)["verbindungen"].size(); ++i) {
+      auto jede = base::from_json<Verbindung>((*json)["verbindungen"].at(i).write());
+      if (jede && jede->pruefen() && !neu.verbindung(jede->kennung) && neu.verbindungen.size() < 32)
+        neu.verbindungen.push_back(std::move(*jede));
+    }
   const auto beiseite = datenverzeichnis / ("anbindungen-beschaedigt-" + std::to_string(jetzt) + ".json");
-  if (!base::datei_ersetzen(beiseite, *text) || !aus(eintraege).speichern(datenverzeichnis))
-    return std::nullopt;
+  if (!base::datei_ersetzen(beiseite, *text) || !neu.speichern(datenverzeichnis)) return std::nullopt;
   return beiseite;
 }
 
 base::Result<void> Konfiguration::speichern(const std::filesystem::path& datenverzeichnis) const {
   TRY(pruefen());
-  Datei alles;
-  for (const Verbindung& jede : verbindungen) alles.verbindungen.push_back(base::as_json(jede));
-  std::ranges::copy(unlesbare, std::back_inserter(alles.verbindungen));
-  TRY(alles.pruefen());
-  const std::string text = base::indented_json(base::to_json(alles));
+  const std::string text = base::indented_json(base::to_json(*this));
   TRY(wenn(text.size() <= datei_hoechstens, datei_zu_gross));
   return wenn(base::datei_ersetzen(datei(datenverzeichnis), text).has_value(),
               "Anbindungen konnten nicht gespeichert werden.");
 }
 
 base::Result<void> Konfiguration::pruefen() const {
+  TRY(wenn(version == 1 && verbindungen.size() <= 32,
+           "Anbindungsversion oder Anzahl wird nicht unterstützt."));
   std::set<std::string_view> kennungen;
   for (const Verbindung& jede : verbindungen) {
     TRY(wenn(kennungen.insert(jede.kennung).second, "Anbindungskennungen müssen eindeutig sein."));
@@ -251,20 +213,6 @@ base::Result<void> Konfiguration::pruefen() const {
 Verbindung* Konfiguration::verbindung(std::string_view kennung) {
   const auto gefunden = std::ranges::find(verbindungen, kennung, &Verbindung::kennung);
   return gefunden == verbindungen.end() ? nullptr : &*gefunden;
-}
-
-std::vector<Verbindung> Konfiguration::alle() const {
-  std::vector<Verbindung> alle = verbindungen;
-  for (const Json& jede : unlesbare)
-    if (Verbindung kaputte = soweit_lesbar(jede);
-        std::ranges::count(alle, kaputte.kennung, &Verbindung::kennung) == 0)
-      alle.push_back(std::move(kaputte));
-  return alle;
-}
-
-void Konfiguration::entfernen(std::string_view kennung) {
-  std::erase_if(verbindungen, [&](const Verbindung& jede) { return jede.kennung == kennung; });
-  std::erase_if(unlesbare, [&](const Json& jede) { return soweit_lesbar(jede).kennung == kennung; });
 }
 
 }  // namespace tamrek_app::anbindungen

@@ -80,11 +80,10 @@ struct Verbindung {
 struct Konfiguration {
   uint32_t version = 1;
   std::vector<Verbindung> verbindungen;
-  // What can't be read of them stays in the file as it is, until it is saved anew or removed.
-  std::vector<base::Json> unlesbare = {};
-  FIELDS(version, verbindungen)  // jobs of the assistant keep this, and end when it has changed
+  FIELDS(version, verbindungen)
+  DEFAULTED(version, verbindungen)
+  static constexpr bool only_known_keys = true;
 
-  static Konfiguration aus(const std::vector<base::Json>& eintraege);
   // Only a file that doesn't exist is an empty configuration: the next save would overwrite one that merely
   // could not be read.
   static base::Result<Konfiguration> laden(const std::filesystem::path& datenverzeichnis);
@@ -96,9 +95,6 @@ struct Konfiguration {
   base::Result<void> pruefen() const;
 
   Verbindung* verbindung(std::string_view kennung);  // null pointer when there is none
-  // For the settings page: with the unreadable ones, as far as they can be read. Those are switched off.
-  std::vector<Verbindung> alle() const;
-  void entfernen(std::string_view kennung);
 };
 
 bool ist_kennung(std::string_view text);                      // of a connection or a tool
