@@ -135,9 +135,6 @@ public:
   // them goes afterwards, which may take minutes and goes on with the next start if need be.
   Result<std::vector<std::string>> konten_abmelden(const std::vector<std::string>& konten);
   static Result<void> abgemeldete_loeschen(const Zugriff& kern);
-  // An account of Microsoft 365 whose mailbox has another address. Ends what is attached to either: the
-  // kernel has to be made anew.
-  Result<void> konto_umbenennen(const std::string& konto, const std::string& adresse);
   // To be called before an account is connected: it may be one of them. `dauert` is called if so.
   static Result<void> platz_schaffen(
       const Zugriff& kern, const std::string& konto, const std::function<void()>& dauert = [] {});
@@ -169,7 +166,6 @@ private:
                                                           const std::string& konto,
                                                           tamrek_core::Postfachweg weg);
   Result<void> neu_holen(tamrek_core::Postfachweg weg);
-  Result<void> anderes_vergessen(const std::string& konto, tamrek_core::Postfachweg weg);
   Result<void> herkunft_vergessen(const std::string& konto);
   Result<void> weg_merken(tamrek_core::Postfachweg weg);
 

@@ -28,12 +28,10 @@ std::vector<Anschluss> Postfaecher::anschluesse() {
   return anschluesse_;
 }
 
-void Postfaecher::setzen(std::vector<Anschluss> anschluesse, std::map<std::string, base::Klage> unverbunden,
-                         std::map<std::string, std::string> umbenannte) {
+void Postfaecher::setzen(std::vector<Anschluss> anschluesse, std::map<std::string, base::Klage> unverbunden) {
   const std::lock_guard lock(mutex_);
   anschluesse_ = std::move(anschluesse);
   unverbunden_ = std::move(unverbunden);
-  umbenannte_ = std::move(umbenannte);
   wiederhergestellt_.notify_all();
 }
 
@@ -71,16 +69,6 @@ std::vector<std::string> Postfaecher::konten() {
   for (const Anschluss& jeder : anschluesse())
     if (!jeder.konto.empty()) konten.push_back(jeder.konto);
   return konten;
-}
-
-void Postfaecher::umbenannt(const std::string& konto, const std::string& neues) {
-  const std::lock_guard lock(mutex_);
-  umbenannte_[konto] = neues;
-}
-
-std::map<std::string, std::string> Postfaecher::umbenannte() {
-  const std::lock_guard lock(mutex_);
-  return umbenannte_;
 }
 
 }  // namespace tamrek_app

@@ -23,16 +23,12 @@ public:
   // Without an account, or with a blank one: the main account.
   Result<Postfach> oeffnen(const Kontowahl& konto);
   std::vector<std::string> konten();  // the attached ones
-  // How the accounts are called today that had another name, by that one. Never waits.
-  std::map<std::string, std::string> umbenannte();
-  void umbenannt(const std::string& konto, const std::string& neues);  // just now
   // By the clock of a mailbox's server, which nobody here can set; none until one has answered. Never waits.
   std::optional<int64_t> serverzeit();
 
   // For the core. The first mailbox is the main one.
   // `unverbunden`: why own accounts are missing.
-  void setzen(std::vector<Anschluss> anschluesse, std::map<std::string, base::Klage> unverbunden,
-              std::map<std::string, std::string> umbenannte);
+  void setzen(std::vector<Anschluss> anschluesse, std::map<std::string, base::Klage> unverbunden);
 
 private:
   std::vector<Anschluss> anschluesse();
@@ -42,7 +38,6 @@ private:
   std::condition_variable wiederhergestellt_;
   std::vector<Anschluss> anschluesse_;  // empty until they are restored
   std::map<std::string, base::Klage> unverbunden_;
-  std::map<std::string, std::string> umbenannte_;
 };
 
 }  // namespace tamrek_app

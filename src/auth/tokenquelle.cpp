@@ -30,9 +30,7 @@ Token Tokenquelle::token() {
     const bool zeit = fehler.kind() == AuthErrorKind::Netz && fehler.cause() == zeitlimit_text;
     return std::unexpected(base::Klage{zeit ? fehler.cause() : fehler.text(), base::Grund::anmeldedienst});
   }
-  if (!base::equal_ignoring_ascii_case(neu->konto, konto_))
-    dienst_->andere_adressen.lock_trotzdem()->insert_or_assign(konto_, neu->konto);
-  neu->konto = konto_;
+  neu->konto = konto_;  // the claims may name a user who was renamed meanwhile
   const auto getauscht = dienst_->speicher.austauschen(*neu, *(*alt)->erneuerung);
   if (!getauscht)  // the old refresh token stays valid
     tamrek::leistung::fehler("Erneuerte Anmeldung nicht abgelegt. " + getauscht.error().text());

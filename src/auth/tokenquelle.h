@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -12,7 +11,6 @@
 #include "auth/speicher.h"
 #include "base/grund.h"
 #include "base/result.h"
-#include "base/sperre.h"
 #include "base/zeit.h"
 
 namespace tamrek_auth {
@@ -41,9 +39,7 @@ struct Anmeldedienst {
   Anmelder anmelder;
   Anmeldespeicher speicher;
   base::Clock uhr;
-  Browser browser;  // what the sign-in commands open addresses with
-  // By account, the address of its mailbox where that is another one. Former versions took the sign-in name.
-  base::Sperre<std::map<std::string, std::string>> andere_adressen;
+  Browser browser;        // what the sign-in commands open addresses with
   std::mutex erneuerung;  // one refresh at a time: the platform may void a token when it is used twice
 };
 

@@ -26,22 +26,6 @@ std::string eingebettet(const std::string& json) {
   return text.substr(1, text.size() - 2);
 }
 
-// JSON in calls of tools, their results and cards.
-Result<void> ueberall_ersetzen(tamrek_store::Datenbank& db, const std::string& json, const std::string& neu) {
-  for (const Sql& jede :
-       {Sql("UPDATE aktionen SET argumente=replace(replace(argumente,?1,?2),?3,?4),"
-            "ergebnis=replace(replace(ergebnis,?1,?2),?3,?4) WHERE instr(argumente,?1) OR "
-            "instr(ergebnis,?1) OR instr(ergebnis,?3)"),
-        Sql("UPDATE arbeit SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) WHERE "
-            "instr(inhalt,?1) OR instr(inhalt,?3)"),
-        Sql("UPDATE gedaechtnis_objekte SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) "
-            "WHERE instr(inhalt,?1) OR instr(inhalt,?3)"),
-        Sql("UPDATE nachrichten SET text=replace(replace(text,?1,?2),?3,?4) WHERE "
-            "rolle IN ('freigabe','quellen','fortschritt','aktion') AND (instr(text,?1) OR instr(text,?3))")})
-    TRY(db.run(jede, json, neu, eingebettet(json), eingebettet(neu)));
-  return {};
-}
-
 // What the memory's own tools have been told and have answered. The same words elsewhere are somebody's
 // address or the text of a letter, and nobody has asked to forget those.
 #define VOM_GEDAECHTNIS(werkzeug) "(" werkzeug " GLOB 'gedaechtnis.*' OR " werkzeug " GLOB 'auftrag.*')"
@@ -309,20 +293,6 @@ Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, in
                konto));
     TRY(spuren_merken(speicher));
     return speicher.neue_revision();  // a model that is thinking with it has to begin anew
-  });
-}
-
-Result<void> postfach_umbenennen(Speicher& speicher, const std::string& konto, const std::string& neues) {
-  auto& db = speicher.db();
-  return db.transaction([&]() -> Result<void> {
-    for (const char* glied : {R"("konto":)", R"("postfach":)"})
-      TRY(ueberall_ersetzen(db, glied + Json(konto).write(), glied + Json(neues).write()));
-    for (const Sql sql :
-         {Sql("UPDATE OR IGNORE gesehen SET konto=?2 WHERE konto=?1"),
-          Sql("UPDATE OR IGNORE meta SET id=substr(id,1,length(id)-length(?1))||?2 WHERE id LIKE 'basis:%' "
-              "AND substr(id,-length(?1)-1)=':'||?1")})
-      TRY(db.run(sql, konto, neues));
-    return speicher.neue_revision();
   });
 }
 

@@ -19,9 +19,6 @@ Result<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& ko
 // so does what was done in other mailboxes.
 Result<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt);
 
-// … that is called otherwise from now on.
-Result<void> postfach_umbenennen(Speicher& speicher, const std::string& konto, const std::string& neues);
-
 // Takes out of finished jobs what they have read: nobody needs it any more, and the mailboxes may have lost
 // it by tomorrow. Whose it was stays known.
 Result<void> erledigtes_leeren(Speicher& speicher);

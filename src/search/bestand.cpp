@@ -36,14 +36,6 @@ bool Vektorbestand::entfernen(std::string_view key) {
   return true;
 }
 
-bool Vektorbestand::umbenennen(std::string_view key, std::string_view neuer) {
-  const auto nummer = this->nummer(key);
-  if (!nummer || this->nummer(neuer)) return false;
-  buch_.streichen(*nummer);
-  buch_.eintragen(*nummer, neuer);
-  return true;
-}
-
 base::Result<void> Vektorbestand::laden(const std::filesystem::path& menge, const Verweise& paare) {
   TRY(menge_.load(menge));
   for (const auto& [nummer, key] : paare)

@@ -26,8 +26,6 @@ public:
   base::Result<void> ablegen(std::string_view key,
                              const std::vector<float>& vektor);  // replaces an older one
   bool entfernen(std::string_view key);                          // whether there was one
-  bool umbenennen(std::string_view key,
-                  std::string_view neuer);  // false: there is none, or another one has that key
   // What was stored in earlier times: a set with its keys, and a single one.
   base::Result<void> laden(const std::filesystem::path& menge, const Verweise& paare);
   base::Result<void> einsetzen(uint64_t nummer, const std::string& key, const std::vector<float>& vektor);

@@ -264,21 +264,6 @@ std::future<Result<void>> Vektorindex::konto_entfernen(std::string_view konto) {
   return entfernt;
 }
 
-void Vektorindex::konto_umbenennen(const std::string& konto, const std::string& neues) {
-  const std::lock_guard lock(werkstatt_->mutex);
-  werkstatt_->schreiben([werkstatt = werkstatt_.get(), konto, neues](Werk& werk) -> Result<void> {
-    for (const auto& [nummer, key] : werk.bestand.paare()) {
-      if (!key.starts_with(konto + "/")) continue;
-      const std::string neuer = neues + key.substr(konto.size());
-      if (!werk.bestand.umbenennen(key, neuer)) continue;
-      const std::lock_guard wieder(werkstatt->mutex);
-      werkstatt->bekannte.erase(base::fnv1a(key));
-      werkstatt->bekannte.insert(base::fnv1a(neuer));
-    }
-    return werk.ganz_sichern();
-  });
-}
-
 bool Vektorindex::sichern(bool force) {
   const std::lock_guard lock(werkstatt_->mutex);
   const uint64_t anzahl = werkstatt_->ungesichert;

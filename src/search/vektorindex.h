@@ -52,7 +52,6 @@ public:
   // All vectors of an account, whether anybody still knows its mail or not; the files keep nothing of them.
   // With many others that takes its time, and fails when the program ends before.
   std::future<Result<void>> konto_entfernen(std::string_view konto);
-  void konto_umbenennen(const std::string& konto, const std::string& neues);
   // Starts over without vectors when the width is another one, or in any case; answers whether it does.
   bool breite_setzen(uint64_t breite, bool auf_jeden_fall = false);
 

@@ -2,7 +2,6 @@
 #include <iterator>
 
 #include "base/unicode.h"
-#include "store/adressen.h"
 #include "store/datenbank.h"
 #include "store/kennungen.h"
 #include "store/konten.h"
@@ -54,20 +53,9 @@ Result<bool> account_da(Store& store, std::string_view account) {
 Result<std::optional<AccountId>> account_mit_adresse(Store& store, std::string_view adresse) {
   const std::vector<AccountId> alle = TRY(accounts(store));
   if (std::ranges::count(alle, adresse)) return AccountId(adresse);
-  const std::string gesucht = base::lower(base::trim(adresse));
-  const auto gleich = std::ranges::find(alle, gesucht, [](const AccountId& id) { return base::lower(id); });
-  if (gleich != alle.end()) return *gleich;
-  return store.db().first<AccountId>(
-      "SELECT account FROM account_settings WHERE key = 'frueherer_name' AND lower(value) = ?1 "
-      "AND account IN (SELECT value FROM json_each(?2))",
-      gesucht, base::to_json(alle));
-}
-
-Result<std::vector<Umbenanntes>> umbenannte_konten(Store& store) {
-  return store.db().all<Umbenanntes>(
-      "SELECT value, account FROM account_settings WHERE key = 'frueherer_name' "
-      "AND account IN (SELECT value FROM json_each(?1)) AND value NOT IN (SELECT value FROM json_each(?1))",
-      base::to_json(TRY(accounts(store))));
+  const auto gleich = std::ranges::find(alle, base::lower(base::trim(adresse)),
+                                        [](const AccountId& id) { return base::lower(id); });
+  return gleich == alle.end() ? std::nullopt : std::optional(*gleich);
 }
 
 Result<std::vector<AccountId>> entfernte_konten(Store& store) {
@@ -203,71 +191,6 @@ Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account)
     return {};
   }));
   return ids;
-}
-
-namespace {
-
-#define UMBENENNEN(tabelle) "UPDATE OR IGNORE " tabelle " SET account = ?2 WHERE account = ?1"
-constexpr Sql umbenennungen[] = {
-    "INSERT OR IGNORE INTO accounts (id, display_name, email, backend) "
-    "SELECT ?2, iif(display_name = ?1, ?2, display_name), ?2, backend FROM accounts WHERE id = ?1",
-    "DELETE FROM account_settings WHERE account = ?2 AND (key = 'protokoll' OR key GLOB 'eas_*') "
-    "AND EXISTS (SELECT 1 FROM accounts WHERE id = ?1)",
-    "UPDATE account_settings SET value = ?2 WHERE key = 'eas_haupt' AND value = ?1",
-    UMBENENNEN("account_settings"),
-    UMBENENNEN("folders"),
-    UMBENENNEN("folder_settings"),
-    UMBENENNEN("sync_state"),
-    UMBENENNEN("baseline"),
-    UMBENENNEN("messages"),
-    UMBENENNEN("kennungen"),
-    UMBENENNEN("outbox"),
-    UMBENENNEN("anreden"),
-    UMBENENNEN("kontakte"),
-    UMBENENNEN("kontaktordner"),
-    UMBENENNEN("aufgabenordner"),
-    UMBENENNEN("notizordner"),
-    UMBENENNEN("termine"),
-    UMBENENNEN("aufgaben"),
-    "UPDATE aufgaben SET quelle_konto = ?2 WHERE quelle_konto = ?1",
-    UMBENENNEN("notizen"),
-    UMBENENNEN("versuche"),
-    UMBENENNEN("assist_ergebnis"),
-    "UPDATE OR IGNORE embed_queue SET account = ?2, doc_key = ?2 || substr(doc_key, length(?1) + 1) "
-    "WHERE account = ?1",
-    "UPDATE llm_verbrauch SET konto = ?2 WHERE konto = ?1",
-    "UPDATE meta SET value = ?2 WHERE key = 'ms_konto' AND value = ?1",
-    // Signatures and colours name their mailbox.
-    "UPDATE meta SET value = replace(value, json_quote(?1), json_quote(?2)) "
-    "WHERE key IN ('signaturen', 'kalender_farben')",
-    "DELETE FROM ordner_stand WHERE account IN (?1, ?2)",
-    "INSERT INTO ordner_stand SELECT account, folder, COUNT(*), SUM(is_read = 0) FROM messages "
-    "WHERE account IN (?1, ?2) GROUP BY account, folder",
-    "INSERT INTO textindex_offen (account, id) SELECT ?1, id FROM messages WHERE account = ?2 "
-    "UNION ALL SELECT ?2, id FROM messages WHERE account = ?2",
-    // The first line of a letter names its sender, and others than the mailbox are refused.
-    "UPDATE outbox SET payload = replace(substr(payload, 1, instr(payload, char(10))), ?1, ?2) || "
-    "substr(payload, instr(payload, char(10)) + 1) "
-    "WHERE account = ?2 AND done_at IS NULL AND art IN ('Send', 'SaveDraft')",
-    "INSERT OR REPLACE INTO account_settings (account, key, value) VALUES (?2, 'frueherer_name', ?1)",
-};
-
-}  // namespace
-
-Result<void> konto_umbenennen(Store& store, const AccountId& alte, const AccountId& neue) {
-  Datenbank& db = store.db();
-  TRY(schrittweise(db, 5000, [&](uint32_t zeilen) -> Result<bool> {
-    return TRY(db.changed("UPDATE OR IGNORE messages SET account = ?2 WHERE nr IN (SELECT nr FROM messages "
-                          "WHERE account = ?1 ORDER BY received_at LIMIT ?3)",
-                          alte, neue, zeilen)) == zeilen;
-  }));
-  TRY(db.transaction([&]() -> Result<void> {
-    for (const Sql sql : umbenennungen) TRY(db.run(sql, alte, neue));
-    return {};
-  }));
-  TRY(eigene_adresse_setzen(store, alte, store.jetzt()));
-  TRY(delete_account(store, alte));
-  return {};
 }
 
 Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account) {

@@ -37,12 +37,6 @@ Result<std::vector<AccountId>> accounts(Store& store);
 Result<bool> account_da(Store& store, std::string_view account);  // among those
 // The one with this address, which is the same in any letter case.
 Result<std::optional<AccountId>> account_mit_adresse(Store& store, std::string_view adresse);
-// How an account was called before, where no other one is called so today.
-struct Umbenanntes {
-  AccountId frueher, heute;
-  FIELDS(frueher, heute)
-};
-Result<std::vector<Umbenanntes>> umbenannte_konten(Store& store);
 Result<std::vector<KontoUebersicht>> account_uebersicht(Store& store);
 // An existing account stays unchanged.
 Result<void> ensure_account(Store& store, std::string_view id, std::string_view display_name);
@@ -58,11 +52,6 @@ Result<std::vector<AccountId>> entfernte_konten(Store& store);  // hidden, but n
 // its folders until others are listed: by them the jobs find out where their messages are now.
 Result<std::vector<ItemId>> delete_account(Store& store, std::string_view account);
 Result<std::vector<ItemId>> konto_leeren(Store& store, std::string_view account);
-
-// The account is called `neue` from now on, with all that is stored of it, and answers to its former name,
-// too. One that is called so already becomes one with it, and is reached as this one is. Large mailboxes go
-// in steps; after a kill in between, another call goes on.
-Result<void> konto_umbenennen(Store& store, const AccountId& alte, const AccountId& neue);
 
 Result<NotizenUndAufgaben> notizen_und_aufgaben(Store& store, std::string_view account);
 

@@ -379,94 +379,12 @@ TEST_F(Konten, EachExchangeAccountTellsOfNewlySharedMailboxes) {
   EXPECT_EQ(konten(), "carla@firma.example graph 0\n");
 }
 
-// Letters from any other address are refused. Former versions took the name that the user signs in with.
+// Letters from any other address are refused.
 TEST_F(Konten, AMailboxAtMicrosoft365GoesByItsAddress) {
   constexpr const char* name = "aberg@firma.example";
   identitaet->sign_in_as("");
-  identitaet->set_name(anna, name, /*tells_address=*/false);
-  ASSERT_EQ(microsoft(name), Json(name));
-  rufen("sync_now");
-  EXPECT_EQ(konten(), "aberg@firma.example graph 1\n");
-  rufen("ki_umfang_setzen", {{"konto", name}, {"umfang", "aus"}});
-  rufen("notiz_merken", {{"titel", "Nur hier"}, {"text", "x"}, {"nurLokal", true}, {"konto", name}});
-  const Json mail = nachricht("Angebot")["id"];
-  // A letter that stays open meanwhile, and its draft.
-  Json ersetzt;
-  const auto sichern = [&] {
-    rufen("entwurf_speichern", {{"an", Json::list({})},
-                                {"betreff", "Rede"},
-                                {"html", "<p>x</p>"},
-                                {"ersetzt", ersetzt},
-                                {"konto", name}});
-    EXPECT_TRUE(bald([&] {
-      rufen("sync_now");
-      return rufen("postausgang").size() == 0 && box.count("drafts") == 1;
-    })) << box.count("drafts");
-  };
-  sichern();
-  const Json entwurf = nachricht("Rede")["id"];
-  ersetzt =
-      Json::object({{"konto", name},
-                    {"id", entwurf},
-                    {"fassung", rufen("entwurf_oeffnen", {{"id", entwurf}, {"konto", name}})["fassung"]}});
-  graph.fault({.kind = server::Fault::Kind::hang_up, .times = -1});
-  const auto senden = [&](const char* betreff) {
-    rufen("senden", {{"an", Json::list({"bernd@kunde.example"})},
-                     {"betreff", betreff},
-                     {"html", "<p>Ja.</p>"},
-                     {"konto", name}});
-  };
-  senden("Vorher");
-
   identitaet->set_name(anna, name);
-  starten();
-  EXPECT_TRUE(bald([&] { return konten() == "anna@firma.example graph 2\n"; })) << konten();
-  EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
-  graph.clear_faults();
-  EXPECT_EQ(nachricht("Angebot")["id"], mail);
-  EXPECT_TRUE(bald([&] {
-    return rufen("message", {{"id", mail}, {"konto", name}})["subject"] == Json("Angebot");
-  }));
-  sichern();
-  EXPECT_EQ(rufen("notizen", {{"konto", anna}}).size(), 1u);
-  EXPECT_EQ(rufen("ki_umfaenge").at(0)["wirksam"], Json("aus"));
-  senden("Nachher");  // from a window that was open meanwhile
-  EXPECT_TRUE(bald([&] {
-    rufen("sync_now");
-    return versandt() == std::vector<std::string>{"Vorher", "Nachher"};
-  })) << rufen("postausgang").write();
-  starten();
-  rufen("sync_now");
-  EXPECT_EQ(konten(), "anna@firma.example graph 4\n");
-}
-
-TEST_F(Konten, AMailboxThatHasMovedAndStandsHereTwiceBecomesOne) {
-  constexpr const char* name = "aberg@firma.example";
-  identitaet->sign_in_as("");
-  identitaet->set_name(anna, name, /*tells_address=*/false);
-  ASSERT_TRUE(exchange());
-  rufen("notiz_merken", {{"titel", "Nur hier"}, {"text", "x"}, {"nurLokal", true}, {"konto", anna}});
-  rufen("sync_now");
-  const auto eingaenge = [&] {
-    const Json ordner = rufen("folders", {{"konto", anna}});
-    std::vector<Json> alle;
-    for (size_t i = 0; i < ordner.size(); ++i)
-      if (ordner.at(i)["role"] == Json("inbox")) alle.push_back(ordner.at(i));
-    return alle;
-  };
-  rufen("folder_favorit", {{"folder", eingaenge().at(0)["id"]}, {"favorit", true}, {"konto", anna}});
-  ASSERT_TRUE(microsoft(name));
-  rufen("sync_now");
-  EXPECT_EQ(konten(), "aberg@firma.example graph 1\nanna@firma.example ews 1\n");
-  identitaet->set_name(anna, name);
-  starten();
-  EXPECT_TRUE(bald([&] { return konten() == "anna@firma.example graph 1\n"; })) << konten();
-  EXPECT_EQ(rufen("notizen", {{"konto", anna}}).size(), 1u);
-  EXPECT_TRUE(
-      bald([&] { return programm->versuchen("sync_now").has_value(); }));  // it may still be under way
-  EXPECT_EQ(konten(), "anna@firma.example graph 1\n");
-  ASSERT_EQ(eingaenge().size(), 1u);
-  EXPECT_EQ(eingaenge().at(0)["favorit"], Json(true));
+  EXPECT_EQ(microsoft(name), Json(anna));
 }
 
 // A letter that stays open meanwhile knows its draft by the id that it had on Exchange.

@@ -68,14 +68,9 @@ struct IdentityService::Inner {
     std::string user, client, scope;
   };
 
-  struct Name {
-    std::string text;
-    bool tells_address;
-  };
-
   Site& site;
-  std::mutex mutex;                   // guards all below
-  std::map<std::string, Name> names;  // by address
+  std::mutex mutex;                          // guards all below
+  std::map<std::string, std::string> names;  // by address
   std::optional<std::string> automatic;
   bool consent = true;
   int lifetime = 3600;
@@ -87,7 +82,7 @@ struct IdentityService::Inner {
 
   Mailbox* mailbox(const std::string& user) {
     for (const auto& [address, name] : names)
-      if (lower(name.text) == lower(user)) return site.mailbox(address);
+      if (lower(name) == lower(user)) return site.mailbox(address);
     return site.mailbox(user);
   }
 
@@ -182,14 +177,14 @@ struct IdentityService::Inner {
     }
     const std::string next = "1.A" + random_token(300);
     refresh[next] = grant;
-    const auto name = names.try_emplace(grant.user, Name{grant.user, true}).first->second;
+    const std::string name = names.try_emplace(grant.user, grant.user).first->second;
     json claims = {{"aud", client},
-                   {"preferred_username", name.text},
+                   {"preferred_username", name},
                    {"name", site.mailbox(grant.user)->name},
                    {"iat", now_ms() / 1000},
                    {"exp", now_ms() / 1000 + lifetime}};
     const auto scopes = split(grant.scope, ' ');
-    if (name.tells_address && std::ranges::count(scopes, "email")) claims["email"] = grant.user;
+    if (std::ranges::count(scopes, "email")) claims["email"] = grant.user;
     return {{"token_type", "Bearer"},
             {"scope", grant.scope},
             {"expires_in", lifetime},
@@ -254,7 +249,7 @@ std::optional<Response> IdentityService::control(const Request& request) {
   if (body.contains("consent")) set_consent(body["consent"]);
   if (body.contains("revoke")) revoke(body["revoke"]);
   if (body.contains("lifetime")) set_lifetime(body["lifetime"]);
-  if (body.contains("name")) set_name(body["name"][0], body["name"][1], body["name"][2]);
+  if (body.contains("name")) set_name(body["name"][0], body["name"][1]);
   return Response{200, {{"Content-Type", "application/json"}}, "{}", {}};
 }
 
@@ -262,9 +257,9 @@ void IdentityService::sign_in_as(std::optional<std::string> user) {
   const std::lock_guard guard(inner_->mutex);
   inner_->automatic = std::move(user);
 }
-void IdentityService::set_name(const std::string& user, std::string name, bool tells_address) {
+void IdentityService::set_name(const std::string& user, std::string name) {
   const std::lock_guard guard(inner_->mutex);
-  inner_->names.insert_or_assign(user, Inner::Name{std::move(name), tells_address});
+  inner_->names.insert_or_assign(user, std::move(name));
 }
 void IdentityService::set_consent(bool given) {
   const std::lock_guard guard(inner_->mutex);

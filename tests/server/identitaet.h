@@ -18,16 +18,15 @@ public:
 
   Response answer(const Request& request) override;
   std::string operation(const Request& request) override;  // "authorize", "token", "adminconsent"
-  // POST /_control/identity {"sign_in_as", "consent", "lifetime", "revoke", "name": [user, name,
-  // tells_address]}, each optional
+  // POST /_control/identity {"sign_in_as", "consent", "lifetime", "revoke", "name": [user, name]}, each
+  // optional
   std::optional<Response> control(const Request& request) override;
 
   // Without this the authorisation page asks for address and password; with it the page redirects at once.
   // "" signs in whom the client's login hint names.
   void sign_in_as(std::optional<std::string> user);
-  // What a user is called here, who is known by the address of his mailbox otherwise. `tells_address`:
-  // whether tokens name that, too, as they do for a client that asks for "email".
-  void set_name(const std::string& user, std::string name, bool tells_address = true);
+  // The name that a user signs in with, if it isn't the address of his mailbox.
+  void set_name(const std::string& user, std::string name);
   // Whether an administrator has consented for the organisation. True at first; adminconsent sets it.
   void set_consent(bool given);
   void set_lifetime(int seconds);        // of access tokens given from now on; 3600

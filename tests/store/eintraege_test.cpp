@@ -260,9 +260,7 @@ TEST_F(Eintraege, ATaskFollowsItsMessageInAnotherMailbox) {
   EXPECT_THAT(ok(aufgaben_der_nachricht(store, "konto", "m1")), IsEmpty());
   ok(ensure_account(store, "team", ""));
   ok(umbenennen(store, tamrek_store::Eintragsart::mail, "team", "m1", "m2"));
-  ok(konto_umbenennen(store, "team", "vertrieb"));
-  EXPECT_THAT(ids(ok(aufgaben_der_nachricht(store, "vertrieb", "m2"))), ElementsAre("t"));
-  EXPECT_EQ(ok(aufgabe_lesen(store, "konto", "t"))->source_account, "vertrieb");
+  EXPECT_THAT(ids(ok(aufgaben_der_nachricht(store, "team", "m2"))), ElementsAre("t"));
 }
 
 // Everybody who names it as it was called before finds it, also after another start.

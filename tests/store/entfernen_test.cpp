@@ -2,7 +2,6 @@
 #include <sstream>
 
 #include "hilfen.h"
-#include "store/datenbank.h"
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten.h"
@@ -68,36 +67,6 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
             static_cast<uint64_t>(GetParam().andere));
   EXPECT_EQ(befund(ordner.datei()), "ok");
   EXPECT_LT(std::stol(sql(ordner.datei(), "PRAGMA page_count")), vorher * 2 / 3);
-}
-
-TEST(UmbenanntesKonto, TakesAlongWhateverIsKeptOfIt) {
-  Store store = ok(Store::open_in_memory());
-  auto& db = store.db();
-  ok(ensure_account(store, "alt", "alt"));
-  const auto tabellen = ok(
-      db.all<std::string>("SELECT m.name FROM sqlite_schema m JOIN pragma_table_info(m.name) c "
-                          "WHERE m.type = 'table' AND c.name = 'account' AND m.name <> 'textindex_offen'"));
-  const auto zeilen = [&](const std::string& tabelle, const std::string& konto) {
-    ok(db.script("DROP TABLE IF EXISTS temp.da; CREATE TEMP TABLE da AS SELECT 1 FROM " + tabelle +
-                 " WHERE account = '" + konto + "'"));
-    return ok(db.one<int64_t>("SELECT COUNT(*) FROM temp.da"));
-  };
-  for (const std::string& tabelle : tabellen) {
-    const std::string gebraucht = ok(db.one<std::string>(
-        "SELECT '(' || group_concat(name) || ') VALUES (' || group_concat(iif(name = 'account', '''alt''', "
-        "1)) "
-        "|| ')' FROM pragma_table_info(?1) WHERE pk OR (\"notnull\" AND dflt_value IS NULL)",
-        tabelle));
-    ok(db.script("INSERT OR IGNORE INTO " + tabelle + gebraucht));
-    EXPECT_GT(zeilen(tabelle, "alt"), 0) << tabelle;
-  }
-  ok(konto_umbenennen(store, "alt", "neu"));
-  for (const std::string& tabelle : tabellen) {
-    EXPECT_EQ(zeilen(tabelle, "alt"), 0) << tabelle;
-    EXPECT_GT(zeilen(tabelle, "neu"), 0) << tabelle;
-  }
-  EXPECT_EQ(ok(accounts(store)), std::vector<AccountId>{"neu"});
-  EXPECT_EQ(ok(account_mit_adresse(store, "ALT")), "neu");
 }
 
 // The texts of an account that is being removed must not get to a model any more.

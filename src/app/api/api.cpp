@@ -83,10 +83,7 @@ void Api::bekanntgeben() {
     if (const std::string kann = base::to_json(jeder.backend->capabilities());
         !jeder.konto.empty() && konto_wert(store(), jeder.konto, "kann") != kann)
       nur_vermerken(set_konto_wert(store(), jeder.konto, "kann", kann));
-  std::map<std::string, std::string> umbenannte;
-  for (auto& [frueher, heute] : umbenannte_konten(store()).value_or(std::vector<tamrek_store::Umbenanntes>()))
-    umbenannte.emplace(std::move(frueher), std::move(heute));
-  postfaecher_->setzen(std::move(alle), unverbunden_, std::move(umbenannte));
+  postfaecher_->setzen(std::move(alle), unverbunden_);
 }
 
 void Api::unverbundene_nennen(const std::map<std::string, base::Klage>& gruende) {

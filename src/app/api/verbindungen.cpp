@@ -10,7 +10,6 @@
 #include "app/dto/konto.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
-#include "app/postfaecher.h"
 #include "base/number.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -19,10 +18,8 @@
 #include "store/einbettung.h"
 #include "store/konten.h"
 #include "store/nachrichten_lesen.h"
-#include "store/ordner.h"
 #include "store/rettung.h"
 #include "store/suche.h"
-#include "sync/ordnerwechsel.h"
 
 namespace tamrek_app {
 
@@ -264,12 +261,8 @@ Result<void> Api::neu_holen(Postfachweg weg) {
   haupt_->absprache->beenden();  // nothing that is still under way with the old one may be stored
   haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
   bekanntgeben();
-  return anderes_vergessen(konto_id(), weg);
-}
-
-Result<void> Api::anderes_vergessen(const std::string& konto, Postfachweg weg) {
-  for (const std::string& jedes : TRY(andere_herkunft(store(), konto, weg))) {
-    if (jedes != konto) TRY(set_konto_wert(store(), jedes, "protokoll", Postfachart{weg, true}.text()));
+  for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), weg))) {
+    if (jedes != konto_id()) TRY(set_konto_wert(store(), jedes, "protokoll", Postfachart{weg, true}.text()));
     TRY(herkunft_vergessen(jedes));
   }
   return {};
@@ -335,22 +328,6 @@ Result<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::str
   bekanntgeben();
   TRY(tamrek_store::konten_abmelden(store(), betroffen, nachfolger));
   return betroffen;
-}
-
-Result<void> Api::konto_umbenennen(const std::string& konto, const std::string& adresse) {
-  if (!TRY(account_da(store(), konto))) return {};
-  for (const std::string& jedes : {konto, adresse}) engine_abmelden(jedes);
-  if (auto* engine = engine_von(adresse)) engine->absprache = std::make_shared<tamrek_sync::Absprache>();
-  TRY(anderes_vergessen(adresse, Postfachweg::graph));  // it has moved from Exchange, and stands here twice
-  const auto bisher = TRY(mail_folders(store(), adresse)), jetzt = TRY(mail_folders(store(), konto));
-  if (tamrek_sync::auf_anderem_server(bisher, jetzt)) {
-    TRY(tamrek_sync::mitziehen(store(), adresse, bisher, jetzt));
-    TRY(set_mail_folders(store(), adresse, jetzt));
-  }
-  TRY(tamrek_store::konto_umbenennen(store(), konto, adresse));
-  if (postfaecher_) postfaecher_->umbenannt(konto, adresse);
-  vektoren_->konto_umbenennen(konto, adresse);
-  return {};
 }
 
 Result<void> Api::abgemeldete_loeschen(const Zugriff& kern) {

@@ -9,8 +9,7 @@
 namespace tamrek_app {
 
 struct KontoDto {
-  std::string adresse;                 // the account's id
-  std::optional<std::string> frueher;  // how it was called before: pages that were open then still say so
+  std::string adresse;  // the account's id
   std::string name;
   uint32_t ordner = 0, nachrichten = 0;
   bool verbunden = false;                         // the current main account
@@ -19,7 +18,7 @@ struct KontoDto {
   std::optional<std::string> haupt;               // of a shared mailbox: the account that it goes with
   bool notizordner = false;                       // Microsoft 365 keeps all notes in one
   std::optional<tamrek_core::Capabilities> kann;  // none until it is attached for the first time
-  FIELDS(adresse, frueher, name, ordner, nachrichten, verbunden, protokoll, geteilt, haupt, notizordner, kann)
+  FIELDS(adresse, name, ordner, nachrichten, verbunden, protokoll, geteilt, haupt, notizordner, kann)
 };
 
 // What removing an account would lose.

@@ -46,9 +46,6 @@ Result<std::vector<KontoDto>> konten_uebersicht(Store& store) {
                       .notizordner = art.weg != tamrek_core::Postfachweg::graph,
                       .kann = kann ? std::optional(*kann) : std::nullopt});
   }
-  for (auto& [frueher, heute] : TRY(umbenannte_konten(store)))
-    if (const auto konto = std::ranges::find(konten, heute, &KontoDto::adresse); konto != konten.end())
-      konto->frueher = std::move(frueher);
   return konten;
 }
 

@@ -259,31 +259,6 @@ void fehlendes_anbinden(AppState& state) {
   unversehrt_erneuern(state, *kern);
 }
 
-// Microsoft 365 tells with each sign-in which address the mailbox has that an account here stands for.
-void richtig_benennen(AppState& state) {
-  const auto andere = std::exchange(*state.anmeldedienst->andere_adressen.lock_trotzdem(), {});
-  for (const auto& [konto, adresse] : andere) {
-    const auto benannt = [&]() -> Result<void> {
-      auto& schluessel = state.anmeldedienst->speicher;
-      auto anmeldung = TRY(schluessel.lesen(konto));
-      if (!anmeldung) return {};
-      anmeldung->konto = adresse;
-      TRY(schluessel.schreiben(*anmeldung));
-      const auto kennwoerter = kennwoerter_bereitlegen(state);
-      const auto kern = state.kern->lock_trotzdem();
-      waechter_anhalten(state);
-      const auto umbenannt = kern->konto_umbenennen(konto, adresse);
-      unversehrt_erneuern(state, *kern);
-      TRY(umbenannt);
-      auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
-      TRY(mitarbeiter::postfach_umbenennen(speicher, konto, adresse));
-      TRY(schluessel.loeschen(konto));
-      return {};
-    }();
-    if (!benannt) leistung::fehler(konto + " heißt noch nicht " + adresse + ": " + benannt.error().text());
-  }
-}
-
 // Looks every now and then whether something is missing that comes by itself. While the keychain is closed,
 // each try asks for its password, and comes ever later. Whoever has opened it waits for his mail.
 void nachholen(AppState& state) {
@@ -291,7 +266,6 @@ void nachholen(AppState& state) {
   auto ruhe = takt, gewartet = 0min + 0ms;
   while (pause(state, takt)) {
     gewartet += takt;
-    richtig_benennen(state);
     // The disk has room again: that is what the kernel may have waited for, too.
     const bool sofort = leser_erneuern(state);
     if (sofort) ++*state.sync_stand;

@@ -7,11 +7,9 @@
 #include "app/konto.h"
 #include "app/leser.h"
 #include "app/leser/ablage.h"
-#include "app/postfaecher.h"
 #include "base/grund.h"
 #include "base/haltung.h"
 #include "base/leistung.h"
-#include "base/unicode.h"
 #include "core/zeit.h"
 #include "store/kennungen.h"
 
@@ -39,24 +37,6 @@ bool im_kalender(const base::Json& argumente) {
     return name.ends_with("Ms") ? tamrek_core::zeit::im_kalender(wert.int64().value_or(0))
                                 : im_kalender(wert);
   });
-}
-
-// Whatever is called …konto in a call is an account, and a page that was open when it got another name still
-// says the former one.
-base::Json mit_heutigen_konten(const base::Json& json, const std::map<std::string, std::string>& umbenannte) {
-  if (json.is_list() && !json.bytes()) {
-    auto neu = base::Json::list();
-    for (size_t i = 0; i < json.size(); ++i) neu.push_back(mit_heutigen_konten(json.at(i), umbenannte));
-    return neu;
-  }
-  if (!json.is_object()) return json;
-  std::vector<base::Json::Member> neu;
-  for (const auto& [name, wert] : json.members()) {
-    const auto heute =
-        base::lower(name).ends_with("konto") ? umbenannte.find(wert.text_or()) : umbenannte.end();
-    neu.emplace_back(name, heute == umbenannte.end() ? mit_heutigen_konten(wert, umbenannte) : heute->second);
-  }
-  return base::Json::object(std::move(neu));
 }
 
 }  // namespace
@@ -166,13 +146,10 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
 
 Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& argumente, const Rufer& rufer,
                                      Leitung& leitung) const {
-  auto json = base::Json::parse(argumente);
+  const auto json = base::Json::parse(argumente);
   if (!json)
     return Befehlsantwort::falsch_gerufen("invalid args for command `" + std::string(befehl.name) +
                                           "`: " + json.error());
-  if (state_ && state_->postfaecher)
-    if (const auto umbenannte = state_->postfaecher->umbenannte(); !umbenannte.empty())
-      json = mit_heutigen_konten(*json, umbenannte);
   if (!im_kalender(*json)) return {false, befehl.fehlerform(std::string(tamrek_core::zeit::ungueltig))};
   Befehlslauf lauf{befehl.name, *json, rufer, plattform_, leitung, state_};
   const leistung::Taetigkeit taetigkeit(befehl.name);

@@ -44,26 +44,17 @@ async function frageKonten(lauf: number): Promise<void> {
 }
 
 /**
- * A page that was open when the account got another name, and a letter of that time, say the former one. Whoever connects
- * it again may write it in other letters.
- */
-export const heisst = (k: Kontoangabe, konto: string): boolean =>
-  [k.adresse, k.frueher].some((name) => name?.toLowerCase() === konto.toLowerCase());
-const kontoVon = (konto: string) => postfaecher.lies().konten?.find((k) => heisst(k, konto));
-export const heutigesKonto = (konto: string): string => kontoVon(konto)?.adresse ?? konto;
-
-/** Whether the account was removed. Nobody knows before the accounts are read. */
-export const istEntfernt = (konto: string): boolean => Boolean(postfaecher.lies().konten) && !kontoVon(konto);
-
-/**
  * Where something new goes that was begun for this account: to the current one when it was removed since. Without any
  * account the program keeps tasks and notes all the same.
  */
 export function bleibendesKonto(konto: string): string {
   const { konten, aktuell } = postfaecher.lies();
-  if (!konten) return konto;
-  return kontoVon(konto)?.adresse ?? aktuell ?? konten[0]?.adresse ?? "";
+  if (!konten || konten.some((k) => k.adresse === konto)) return konto;
+  return aktuell ?? konten[0]?.adresse ?? "";
 }
+
+/** Whether the account was removed. Nobody knows before the accounts are read. */
+export const istEntfernt = (konto: string): boolean => bleibendesKonto(konto) !== konto;
 
 let hier = () => "";
 /** For the kind of window, which knows in which mailbox the user is. */
@@ -81,8 +72,7 @@ export const arbeitskonto = (): string => bleibendesKonto(gezeigte.get(weg.lies(
 
 /** Where he makes something for himself: others read in a shared one, so it goes to the account that opens it. */
 export function eigenesKonto(konto = arbeitskonto()): string {
-  const k = kontoVon(konto);
-  return k?.haupt ?? k?.adresse ?? konto;
+  return postfaecher.lies().konten?.find((k) => k.adresse === konto)?.haupt ?? konto;
 }
 
 /**
@@ -114,7 +104,7 @@ export async function ladeOrdner(konto: string): Promise<void> {
 
 /** Whether the account's provider does this at all: what it refuses isn't offered. */
 export function kann(konto: string, was: "notizordner" | "rules"): boolean {
-  const k = kontoVon(konto);
+  const k = postfaecher.lies().konten?.find((eines) => eines.adresse === konto);
   return (was === "notizordner" ? k?.notizordner : k?.kann?.rules) ?? true;
 }
 
@@ -133,7 +123,7 @@ export async function folgeKonten(): Promise<void> {
 }
 
 export function ordnerVon(konto: string): Ordner[] {
-  return postfaecher.lies().ordner[heutigesKonto(konto)] ?? [];
+  return postfaecher.lies().ordner[konto] ?? [];
 }
 
 export function findeOrdner(konto: string, id: string): Ordner | undefined {

@@ -1,6 +1,5 @@
 import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
-import { heutigesKonto } from "../../zustand/postfach";
 import { benenneUm, schluessel } from "../ablage/aenderungen";
 import { Bestand } from "../ablage/bestand";
 import type { Fach } from "../ablage/fach";
@@ -22,7 +21,7 @@ async function neueste(konto: string): Promise<Notiz[]> {
   const da = new Set(alle.map((n) => n.id));
   // Somebody may have moved one that is being written: it stays the same note.
   for (const { id, konto: damals } of Object.values(zettel.lies()))
-    if (id !== null && heutigesKonto(damals) === konto && !da.has(id))
+    if (id !== null && damals === konto && !da.has(id))
       for (const heute of await befehle.message_kennungen({ id, konto })) benenneUm({ konto, id }, heute);
   return mitKonto(konto)([...alle, ...hier.filter((n) => !da.has(n.id))]);
 }

@@ -4,7 +4,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
 import { fertig } from "../../teile/schreiben/fertig";
-import { bleibendesKonto, heutigesKonto, kenneKonten } from "../../zustand/postfach";
+import { bleibendesKonto, kenneKonten } from "../../zustand/postfach";
 import { benenneUm } from "../ablage/aenderungen";
 import { notizen } from "./notizen";
 import { aendere, horcheFremdes, istLeer, ohneBilder, schliesseAb, zettel } from "./zettel";
@@ -44,7 +44,7 @@ async function speichere(name: string, gehtZu: boolean): Promise<void> {
     const html = fertig(z.html).body.innerHTML;
     const danach = { titel, html: ohneBilder(html) };
     // A new one whose mailbox was removed meanwhile goes to another.
-    const konto = id === null ? bleibendesKonto(z.konto) : heutigesKonto(z.konto);
+    const konto = id === null ? bleibendesKonto(z.konto) : z.konto;
     try {
       // The program does this also when it is killed meanwhile. What is written then has grown from it.
       await aendere(name, (jetzt) => {

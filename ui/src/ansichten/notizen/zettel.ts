@@ -8,7 +8,6 @@ import { speicher } from "../../grund/speicher";
 import { textAusHtml } from "../../grund/text";
 import { vereine } from "../../grund/vereine";
 import type { Notiz as NotizOhneKonto } from "../../typen";
-import { heutigesKonto } from "../../zustand/postfach";
 import { schluessel } from "../ablage/aenderungen";
 
 export interface Notiz extends NotizOhneKonto {
@@ -41,7 +40,7 @@ export interface Zettel extends Text {
 
 /** Goes by its sheet until the program knows it. */
 export const nameVon = (z: Pick<Zettel, "konto" | "id" | "schluessel">): string =>
-  schluessel({ konto: heutigesKonto(z.konto), id: z.id ?? z.schluessel });
+  schluessel({ konto: z.konto, id: z.id ?? z.schluessel });
 
 export type Aenderung = (z: Zettel | undefined) => Zettel | undefined;
 

@@ -3,7 +3,7 @@ import { speicher } from "../../grund/speicher";
 import { tagesbeginn } from "../../grund/zeit";
 import { leitung, type Leitung } from "../../leitung";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
-import { heisst, postfaecher } from "../../zustand/postfach";
+import { postfaecher } from "../../zustand/postfach";
 import { folgeDerOffenen } from "./detail";
 import { liste, offen, type Bezug } from "./stand";
 
@@ -153,7 +153,7 @@ postfaecher.horche(() => {
   const { konten } = postfaecher.lies();
   const { ergebnis } = suche.lies();
   if (!konten || !ergebnis) return;
-  const bleibt = ({ konto }: { konto: string }) => konten.some((k) => heisst(k, konto));
+  const bleibt = ({ konto }: { konto: string }) => konten.some((k) => k.adresse === konto);
   if (!ergebnis.treffer.every(bleibt)) aendereErgebnis((alle) => alle.filter(bleibt));
   const gelesen = offen.lies();
   if (gelesen && !bleibt(gelesen)) offen.setze(null);

@@ -4,7 +4,6 @@ import { befehle } from "../../befehle";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import { uebernimmInseln } from "../../teile/schreiben/insel";
 import type { Anlage, Entwurf } from "../../typen";
-import { heisst } from "../../zustand/postfach";
 import { vorgaenger } from "./bezug";
 import { zerlege } from "./empfaenger";
 import { alleEmpfaenger, type Empfaenger } from "./Empfaengerfeld";
@@ -166,7 +165,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   const pruefeAblage = useCallback(async () => {
     const da = fassung.current.gespeichert;
     const konten = da && (await befehle.konten().catch(() => null));
-    if (!konten || konten.some((k) => heisst(k, da.konto))) return;
+    if (!konten || konten.some((k) => k.adresse === da.konto)) return;
     fassung.current = { ...fassung.current, gespeichert: undefined };
     merkeBald();
   }, [merkeBald]);
