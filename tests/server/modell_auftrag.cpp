@@ -2,6 +2,8 @@
 
 #include <regex>
 
+#include "server/text.h"
+
 namespace server::job {
 
 bool has(const string& text, const char* pattern) {
@@ -31,11 +33,12 @@ string suggestions(const json& sentences) {
 
 Job::Job(const Question& question) : told(json::parse(question.user, nullptr, false)) {
   if (!told.is_object()) told = json::object();
-  static const std::regex systems("\nWerkzeuge in (anbindung\\.[^:]+): ([^\n]+)"),
-      groups("\n(anbindung\\.[a-z0-9_]+): ");
+  static const std::regex groups("\n(anbindung\\.[a-z0-9_]+): ");
   const std::string& text = question.system;
-  for (std::sregex_iterator i(text.begin(), text.end(), systems), end; i != end; ++i)
-    for (const json& each : json::parse((*i)[2].str(), nullptr, false)) tools.push_back(each);
+  for (const string& line : split(text, '\n'))
+    if (line.starts_with("Werkzeuge in anbindung."))
+      for (const json& each : json::parse(line.substr(line.find(": ") + 2), nullptr, false))
+        tools.push_back(each);
   for (std::sregex_iterator i(text.begin(), text.end(), groups), end; i != end; ++i)
     if (!text.contains("\nWerkzeuge in " + (*i)[1].str())) unread_systems.push_back((*i)[1].str());
   order = value(told, "nutzerauftrag");

@@ -60,6 +60,14 @@ const std::regex& closing() {
   return r;
 }
 
+// A full stop does so when a word follows, not in "20.5.".
+bool ends_sentence(const string& text, size_t at) {
+  if (text[at] == '!' || text[at] == '?') return true;
+  if (text[at] != '.' || text[at + 1] != ' ') return false;
+  const auto next = static_cast<unsigned char>(text[at + 2]);
+  return std::isalpha(next) || next == 0xC3;  // Ä, Ö, Ü
+}
+
 // A received message as the question tells it.
 struct Mail {
   string sender, subject, body;   // the body without quotation
@@ -74,7 +82,7 @@ struct Mail {
     subject = between(text, "Betreff: ", "\n");
     familiar = text.contains("Mit dieser Person wird geduzt.");
     body = text.substr(std::min(text.find("\n\n"), text.size()));
-    static const auto quotation = pattern(R"(\n(>|von: |am .* schrieb |-----))");
+    static const auto quotation = pattern(R"(\n(>|von: |am .{1,200} schrieb |-----))");
     if (std::smatch quoted; std::regex_search(body, quoted, quotation)) body = quoted.prefix();
     read_sentences();
   }
@@ -92,11 +100,14 @@ private:
         continue;
       text += line + " ";
     }
-    // A full stop ends a sentence when a new one begins behind it, not in "20.5." or "z. B.".
-    static const auto end = pattern(R"(([^.!?]|\.(?! [A-ZÄÖÜ])|\.(?=\d))+[.!?]*)");
-    for (std::sregex_iterator it(text.begin(), text.end(), end), last; it != last; ++it)
-      if (string sentence = trimmed(it->str()); sentence.size() > 8)
+    // By hand: std::regex needs a stack as deep as what it matches is long, and a newsletter has no full
+    // stops.
+    for (size_t begin = 0, i = 0; i < text.size(); ++i) {
+      if (!ends_sentence(text, i) && i + 1 < text.size()) continue;
+      if (string sentence = trimmed(text.substr(begin, i + 1 - begin)); sentence.size() > 8)
         sentences.push_back(capitalised(sentence));
+      begin = i + 1;
+    }
     if (sentences.empty()) sentences.push_back(subject);
   }
 };

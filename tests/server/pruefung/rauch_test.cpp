@@ -81,4 +81,16 @@ TEST(Server, MailSentThroughExchangeArrivesAndShowsInGraph) {
   EXPECT_THAT(inbox.body, HasSubstr("Grüße"));
 }
 
+TEST(Server, TheModelReadsANewsletterWithoutAFullStop) {
+  server::HttpServer model(std::make_shared<server::ModelService>(), false);
+  std::string rows;
+  for (int i = 0; i < 1500; ++i) rows += "Sommerkleid jetzt nur 49,90 EUR\\n";
+  const Result answer =
+      post(model.url() + "/v1/chat/completions",
+           R"({"model":"m","messages":[{"role":"user","content":"Betreff: Angebote\n\n)" + rows +
+               R"("}],"response_format":{"json_schema":{"schema":{"properties":{"tasks":{}}}}}})",
+           "application/json", "");
+  EXPECT_THAT(answer.body, HasSubstr("tasks"));
+}
+
 }  // namespace
