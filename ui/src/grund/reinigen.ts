@@ -10,7 +10,7 @@ import { angabenIn, ausgeblendet, istBlock, schwebt } from "./gestalt";
 /** A message may have more while it is only read. */
 export const FUER_EDITOREN = { elemente: Object.values(HTML.elemente).flat(), attribute: HTML.attribute };
 const ELEMENTE = new Set(FUER_EDITOREN.elemente);
-const OHNE_TEXT = "head, iframe, noscript, object, script, style, template, title";
+const OHNE_TEXT = "audio, head, iframe, noscript, object, script, style, template, title, video";
 const ATTRIBUTE = new Set(FUER_EDITOREN.attribute);
 const STILE = new Set(HTML.stile);
 const DATENBILD = new RegExp(`^data:image/(${HTML.bilder.join("|")});base64,`, "i");
@@ -51,7 +51,8 @@ function reinesAttribut(element: string, name: string, wert: string): string | n
   if (name === "style") return reinerStil(wert);
   if (name === "href" && element === "a") return darfHin(ganzeAdresse(wert)) ? ganzeAdresse(wert) : null;
   if (name === "src" && element === "img" && (DATENBILD.test(wert) || istBriefbild(wert))) return wert;
-  if (name === "href" || name === "src" || name === "cite") return ADRESSEN.test(gelesen(wert)) ? wert : null;
+  if (name === "href" || (name === "src" && element !== "img")) return null;
+  if (name === "src" || name === "cite") return ADRESSEN.test(gelesen(wert)) ? wert : null;
   return wert;
 }
 
