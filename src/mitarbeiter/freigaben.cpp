@@ -72,8 +72,9 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
   static constexpr std::array ja_worte = {
       "ja",           "senden",       "ja bitte",        "ja senden",       "freigeben",         "bestätigen",
       "bitte senden", "ja ausführen", "ja bitte senden", "bitte ausführen", "ja bitte ausführen"};
-  static constexpr std::array nein_worte = {"nein",       "ablehnen",     "abbrechen",
-                                            "nein danke", "nicht senden", "bitte nicht senden"};
+  static constexpr std::array nein_worte = {"nein",       "ablehnen",       "abbrechen",
+                                            "nein danke", "nicht senden",   "bitte nicht senden",
+                                            "doch nicht", "nein doch nicht"};
   std::vector<std::string> worte = blosse_worte(text);
   Entscheidung ergebnis;
   if (const auto stelle = std::ranges::find(worte, "freigabe"); stelle != worte.end()) {
@@ -102,8 +103,7 @@ bool ruft_halt(std::string_view text) {
 // "Nein, morgen erst", "Stopp, ich frage erst Eva" and "Doch nicht": what is under way isn't meant any more.
 // "Halt mir den Freitag frei" is another order.
 bool widerruft(std::string_view text) {
-  static constexpr std::string_view rufe[] = {"nein",  "doch nicht", "warte", "moment",
-                                              "stopp", "stop",       "halt"};
+  static constexpr std::string_view rufe[] = {"nein", "warte", "moment", "stopp", "stop", "halt"};
   const auto gelesen = entscheidung_lesen(text);
   const std::string klein = base::lower(base::trim(text));
   return (gelesen && gelesen->art == Entscheidung::Art::nein) ||

@@ -216,6 +216,7 @@ TEST_F(Assistentenspeicher, ChatMessagesDecideOnlyWhenTheyClearlyDo) {
                            {"JA", "bestaetigt"},
                            {"nein danke", "abgelehnt"},
                            {"Abbrechen!", "abgelehnt"},
+                           {"Nein, doch nicht", "abgelehnt"},
                            {"Freigabe #: bitte nicht senden", "abgelehnt"},
                            {"Stopp", "abgelehnt"},
                            {"ja, #", "freigabe"},
