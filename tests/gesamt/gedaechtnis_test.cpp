@@ -44,7 +44,7 @@ TEST_F(GanzesGedaechtnis, LearnsIsPutRightAndForgets) {
   Json gesehen = stand();
   const Json eintrag = gesehen["intelligenz"]["erinnerungen"].at(0);
   EXPECT_EQ(eintrag["offeneKonflikte"], Json(1));
-  EXPECT_EQ(eintrag["text"], Json("Der Preis ist 5 Euro."));
+  EXPECT_EQ(eintrag["text"], Json("Merk dir zu Atlas: Der Preis ist 5 Euro."));
   const Json verlauf = rufen("agent_erinnerung_verlauf", {{"gespraech", 1}, {"id", eintrag["id"]}});
   EXPECT_EQ(verlauf["versionen"].at(0)["zitat"], Json("Der Preis ist 7 Euro"));
   const auto waehlen = [&](const Json& revision) {
@@ -59,7 +59,7 @@ TEST_F(GanzesGedaechtnis, LearnsIsPutRightAndForgets) {
   EXPECT_EQ(waehlen(gesehen["intelligenz"]["revision"]), "gelungen: null");
 
   const Json gefunden = rufen("agent_gedaechtnis_suchen", {{"gespraech", 1}, {"frage", "Atlas"}});
-  EXPECT_EQ(gefunden["erinnerungen"].at(0)["text"], Json("Der Preis ist 7 Euro."));
+  EXPECT_EQ(gefunden["erinnerungen"].at(0)["text"], Json("Merk dir zu Atlas: Der Preis ist 7 Euro."));
   EXPECT_EQ(
       rufen("agent_gedaechtnis_lesen",
             {{"gespraech", 1}, {"nachricht", gefunden["erinnerungen"].at(0)["beleg"]}, {"start", 0}})["text"],

@@ -71,8 +71,8 @@ test("a contradiction comes first, with what was really said, and a decision set
   await seite.getByRole("heading", { name: "Ein Widerspruch" }).waitFor({ state: "detached" });
   const danach = await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 });
   assert.deepEqual(danach.intelligenz.erinnerungen.map((e) => [e.text, e.offeneKonflikte]).sort(), [
-    ["Der Code <b>Rot</b> ist für Eiliges.", 0],
-    ["Die Kündigungsfrist beträgt sechs Monate.", 0],
+    ["Merk dir zu Büro: Der Code <b>Rot</b> ist für Eiliges.", 0],
+    ["Merk dir zu Nordhafen: Die Kündigungsfrist beträgt sechs Monate.", 0],
   ]);
 });
 
@@ -95,7 +95,7 @@ test("a fact is pinned until a day, excluded and taken back", async () => {
 });
 
 test("what the filter does not find is looked for in the conversations", async () => {
-  await seite.getByLabel("Erinnerungen durchsuchen").fill("zu Nordhafen");
+  await seite.getByLabel("Erinnerungen durchsuchen").fill("drei Monate");
   await seite.getByText("Keine Erinnerung passt dazu.").waitFor();
   await seite.getByRole("button", { name: /In den Gesprächen/ }).click();
   await seite.getByText("Merk dir zu Nordhafen: Die Kündigungsfrist beträgt drei Monate.").waitFor();
