@@ -50,17 +50,19 @@ const alsNeuer = ({ eingabe }: Editorstand): Editorstand => ({
   eingabe: { ...eingabe, teilnehmer: [] },
 });
 
-/** The words that were typed, at the time at which it is now: another device may have moved it. */
+/** What was typed, on the appointment as it is now: a time that nobody has touched here may be another one by then. */
 async function oeffneWieder(stand: Editorstand): Promise<void> {
   const { alt, eingabe } = stand;
   const jetzt = alt && (await befehle.termin_holen({ id: alt.id, konto: alt.konto }).catch(() => null));
   if (!jetzt) return editor.setze(stand);
   const { beginnMs, endeMs, ganztaegig, wiederholung } = jetzt;
   const wann = { beginnMs, endeMs, ganztaegig };
+  const unberuehrt =
+    eingabe.beginnMs === alt.beginnMs && eingabe.endeMs === alt.endeMs && eingabe.regel === alt.wiederholung;
   editor.setze({
     ...stand,
     alt: { ...alt, ...wann, wiederholung },
-    eingabe: { ...eingabe, ...wann, regel: wiederholung },
+    eingabe: unberuehrt ? { ...eingabe, ...wann, regel: wiederholung } : eingabe,
   });
 }
 
