@@ -548,7 +548,9 @@ TEST_F(Postausgang, AMessageIsNotFiledInAFolderThatAnotherDeviceHasThrownAway) {
     auftrag("a", weg);
     auftrag("b", R"({"Move":{"id":"2","to":"alt"}})");
     anbieter->eltern = {{"alt", "korb"}, {"ablage", "kunden"}, {"kunden", "korb"}};
-    if (beim_abgleich) ASSERT_TRUE(weggeworfenes_meiden(engine.store, anna, bisher, jetzt));
+    if (beim_abgleich) {
+      ASSERT_TRUE(weggeworfenes_meiden(engine.store, anna, bisher, jetzt));
+    }
     EXPECT_EQ(leeren(), (Zahlen{1, 0, !beim_abgleich}));
     EXPECT_EQ(outbox_offen(engine.store, anna)->at(0).last_error, "Den Zielordner gibt es nicht mehr.");
     ASSERT_TRUE(engine.store.db().run("DELETE FROM outbox"));
