@@ -139,10 +139,11 @@ TEST_P(Anbieter, WindowsHearOfItWhenAnEntryTurnsOutToBeGone) {
   }
 }
 
-// On its way it is a draft at the provider, which would come back among those that the user writes on.
-TEST_P(Anbieter, ALetterThatWasTakenBackIsGone) {
+// On its way it is a draft at the provider, which would come back among those that the user writes on. One
+// that is refused is a draft once more, to be corrected.
+TEST_P(Anbieter, ALetterThatWasTakenBackIsGoneUnlessItWasRefused) {
   verbinden();
-  for (const int status : {500, 403}) {
+  for (const auto& [status, entwuerfe] : {std::pair{500, 0u}, {403, 1u}}) {
     SCOPED_TRACE(status);
     dienst().fault({.kind = Fault::Kind::refuse,
                     .match = exchange_ist_es() ? "SendItem" : "/send",
@@ -152,11 +153,11 @@ TEST_P(Anbieter, ALetterThatWasTakenBackIsGone) {
     ASSERT_TRUE(bald([&] { return rufen("postausgang").at(0)["versuche"] != Json(0); }));
     const Json marke = rufen("postausgang").at(0)["marke"];
     ASSERT_TRUE(bald([&] { return rufen("auftrag_verwerfen", {{"marke", marke}}) == Json(true); }));
-    EXPECT_EQ(rufen("postausgang").size(), 0u);
     dienst().clear_faults();
-    EXPECT_TRUE(bald([&] { return box.count("drafts") == 0; }));
+    EXPECT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
+    EXPECT_TRUE(bald([&] { return box.count("drafts") == entwuerfe; }));
     rufen("sync_now");
-    EXPECT_TRUE(nachricht("Zorn").is_null());
+    EXPECT_EQ(nachricht("Zorn").is_null(), entwuerfe == 0);
   }
   EXPECT_TRUE(versandt().empty());
 }
