@@ -1,7 +1,6 @@
 // Keys and clicks reach a page that has no time for them in the order in which somebody made them.
 import assert from "node:assert/strict";
 import { before } from "node:test";
-import { setTimeout as warte } from "node:timers/promises";
 import { bis, starteFenster, test } from "./fenster.mjs";
 
 let p, seite;
@@ -66,7 +65,6 @@ test("a letter whose window is closed keeps its last words", async () => {
 
 test("what is typed before the page of its window is there stands in the letter", async () => {
   await p.neuesFenster(() => seite.keyboard.press("Control+n")); // takes the page that is kept ready
-  await warte(500); // any sooner, the click would mean the same letter
   const brief = await p.neuesFenster(() => knopf("Neue Nachricht").click());
   await p.gelaehmt(async () => {
     await brief.mouse.click({ x: 500, y: 20 }); // between the buttons
