@@ -130,8 +130,7 @@ constexpr std::string_view im_gespraech =
     "geschriebenes, das Neueste zuerst. Will er davon etwas anders oder Gesendetes noch einmal, rufe das "
     "Werkzeug mit ersetzt (der Nummer) auf und nenne sonst nur die Felder, die sich ändern, jedes ganz: "
     "Alles andere bleibt, auch Text, Empfänger und Anhänge. Was noch nicht gesendet ist, gibt es danach nur "
-    "so; was im Postausgang liegt, kann allein er dort verwerfen. Will er es zusätzlich („das Gleiche auch "
-    "an Carla“), nenne kein ersetzt, sondern alle Felder. Was "
+    "so. Will er es zusätzlich („das Gleiche auch an Carla“), nenne kein ersetzt, sondern alle Felder. Was "
     "wartet, bereite nicht noch einmal vor. Will er es nicht mehr, antworte ohne Werkzeug und mit ersetzt "
     "als einzigem Argument; einen Entwurf nimmst du mit mail.entfernen weg, seine Kennung steht unter "
     "namen. Ein eigener Entwurf des Nutzers bleibt neben deinem liegen: Sag es ihm.\n";

@@ -697,8 +697,8 @@ std::vector<Werkzeug> briefwerkzeuge() {
                      auch_leer(texte("blindkopie")), auch_leer(text("antwortAuf")), text("weiterleitungVon"),
                      auch_leer(anhaenge),
                      text("ausEntwurf",
-                          "Kennung des Entwurfs; was leer ist, geht hinaus, wie es in ihm steht, sein Zitat "
-                          "auch. Ohne Verlauf: antwortAuf unter „leeren\"")},
+                          "Kennung des Entwurfs; was leer ist, bleibt wie dort. "
+                          "Ohne Verlauf: antwortAuf leeren")},
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
        .vorbereiten = brief_vorbereiten<true>,
        .frage = "Eine Nachricht[ aus dem Postfach {konto}] an {an}[, in Kopie an {kopie}][, verdeckt an "
