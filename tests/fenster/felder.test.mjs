@@ -59,6 +59,10 @@ test("Tab leads from field to field as they are filled in, and an end that was e
   await druecke("Tab");
   await tippe("Kai 4");
   await feld("Ort").hatWert("Kai 4");
+  await druecke("Tab");
+  await tippe("x");
+  await feld("Teilnehmer").hatWert("x");
+  await druecke("BackSpace");
   // Before the beginning it is no end, and nobody is invited to it.
   await feld("Beginn, Uhrzeit").click();
   await tippe("12");

@@ -227,11 +227,8 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
               ab={zeit.bis === zeit.von ? zeit.ab : undefined}
             />
           )}
-          <Textfeld name="Ort" autoComplete="off" wert={e.ort} onWert={(ort) => setze({ ort })} />
-          <Schalter an={zeit.ganz} onAn={(ganz) => setZeit((z) => ({ ...z, ganz }))}>
-            Ganztägig
-          </Schalter>
         </div>
+        <Textfeld name="Ort" autoComplete="off" wert={e.ort} onWert={(ort) => setze({ ort })} />
         {!alt && (
           <div className="qd-termineditor-gaeste">
             <Empfaengerfeld name="Teilnehmer" wert={gaeste} onWert={setGaeste} adressen={adressen} />
@@ -260,6 +257,9 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
           </label>
         )}
         <Langtextblock name="Text" rows={4} wert={e.nachricht} onWert={(nachricht) => setze({ nachricht })} />
+        <Schalter an={zeit.ganz} onAn={(ganz) => setZeit((z) => ({ ...z, ganz }))}>
+          Ganztägig
+        </Schalter>
         {fehler && (
           <p className="qd-fehlertext" role="alert">
             {fehler}
