@@ -44,7 +44,7 @@ test("an answer goes out", async () => {
     mails.map((m) => m.recipients),
     [["eva@fremd.example"]],
   );
-  assert.match(mails[0].mime, /<pre [^>]*>Passt Montag\?\r?\n\r?\nSoll {8}Haben\r?\n {14}55,00<\/pre>/);
+  assert.match(mails[0].mime, /Passt Montag\?<\/p\s*><p>Soll(&nbsp;| ){8}Haben<br>(&nbsp;| ){14}55,00/);
 });
 
 test("a message counts as answered also when its answer lay among the drafts before", async () => {
