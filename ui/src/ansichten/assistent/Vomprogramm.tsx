@@ -58,7 +58,7 @@ function Unterbrochen({ nachricht: n }: { nachricht: Chatnachricht }) {
   );
 }
 
-/** A "ja" that may mean several cards. They have no numbers for the user, but names and buttons. */
+/** A "ja" or "nein" that may mean several cards. */
 const WELCHE = /^Bitte nenne die Freigabenummer.* Offen: ([\d, ]+)$/s;
 
 function Welche({ nummern }: { nummern: number[] }) {
@@ -71,10 +71,15 @@ function Welche({ nummern }: { nummern: number[] }) {
         {karten
           .filter((f) => nummern.includes(f.id))
           .map((f) => (
-            <li key={f.id}>{kartenname(f)}</li>
+            <li key={f.id}>
+              Freigabe {f.id}: {kartenname(f)}
+            </li>
           ))}
       </ul>
-      <p>Entscheide bitte jede mit ihren Schaltflächen. Noch ist nichts freigegeben.</p>
+      <p>
+        Nenne die Nummer, etwa „Freigabe {nummern[0]}: ja“, oder nimm die Schaltflächen. Noch ist nichts
+        freigegeben.
+      </p>
     </div>
   );
 }
