@@ -63,7 +63,8 @@ public:
   bool retry() const;         // another try may succeed
   // Nobody looked at what was asked for: there was no answer, no valid sign-in, or no time for it now.
   bool unbeantwortet() const;
-  bool nie_angekommen() const;  // … because it never left this computer
+  bool nie_angekommen() const;                        // … because it never left this computer
+  bool vom_dienst() const { return !code_.empty(); }  // which says itself what is wrong
   // Others have changed the entry since the version for which the change was meant. Nothing has happened.
   bool ueberholt() const;
   bool ist_abgebrochen() const { return kind_ == ErrorKind::Other && number_ == 1; }

@@ -340,9 +340,9 @@ Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const Ze
                  serienzone_von(dort, zone), fassung_von(dort), mitgeteilt.lesen(dort) == ungesagtes};
 }
 
-// By Exchange itself, for good.
+// By Exchange itself, for good. What else answers with a refusal doesn't know whether the guests were told.
 bool abgelehnt(const Error& fehler) {
-  return fehler.status() == 400 && !fehler.ueberholt();
+  return fehler.vom_dienst() && fehler.status() == 400 && !fehler.ueberholt();
 }
 
 // Changes an appointment and tells its guests, who know it by `marke` then. When Exchange refuses that, it is

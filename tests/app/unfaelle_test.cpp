@@ -711,7 +711,8 @@ TYPED_TEST(Unfaelle, AChangeWithoutAnAnswerIsMadeOnceAndNeverAgainstOthers) {
   }
 }
 
-// Whether a folder lies in the bin is known here, however deep it lies.
+// Whether a folder lies in the bin is known here, however deep it lies. Only what is moved into one could be
+// lost there.
 TYPED_TEST(Unfaelle, NoQuestionsAreAskedThatTheProgramCanAnswerItself) {
   using L = typename TestFixture::L;
   constexpr bool exchange = std::is_same_v<TypeParam, postfach::Exchange>;
@@ -719,10 +720,10 @@ TYPED_TEST(Unfaelle, NoQuestionsAreAskedThatTheProgramCanAnswerItself) {
   const struct {
     const char* name;
     size_t anfragen;
-  } faelle[] = {
-      {"make a contact", 1},               // it
-      {"make a task", exchange ? 1 : 2},   // … after a look at which list is the usual one
-      {"move a mail", exchange ? 2 : 3}};  // its version where it keeps its id, it, and how it is then
+  } faelle[] = {{"make a contact", 1},              // it
+                {"make a task", exchange ? 1 : 2},  // … after a look at which list is the usual one
+                // Where the folder lies, the mail's version where it keeps its id, it, and how it is then.
+                {"move a mail", exchange ? 3 : 4}};
   for (const auto& [name, anfragen] : faelle) {
     const Handgriff<L>& handgriff = *std::ranges::find(alle, std::string_view(name), &Handgriff<L>::name);
     const auto l = this->vorbereitet(handgriff);
