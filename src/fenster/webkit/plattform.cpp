@@ -126,7 +126,6 @@ public:
     return am_hauptfaden([this, label]() -> base::Result<void> {
       const auto gefunden = fenster_.find(label);
       if (gefunden == fenster_.end()) return std::unexpected("window not found");
-      tasten_hinterlassen(ansicht_von(label));
       endgueltig_schliessen(gefunden->second);
       return {};
     });
@@ -587,7 +586,7 @@ private:
   // The window vanishes at once, but the page gets a moment to hear of it and save what it has.
   static gboolean schliesst(GtkWindow* rahmen, WebKitWebView* seite) {
     if (!gtk_widget_get_visible(GTK_WIDGET(rahmen))) return TRUE;
-    if (gtk_window_is_active(rahmen)) tastatur_geht(seite);
+    if (gtk_window_is_active(rahmen)) tastatur_geht();
     gtk_widget_set_visible(GTK_WIDGET(rahmen), FALSE);
     g_timeout_add_full(
         G_PRIORITY_DEFAULT, 1000,

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <deque>
 #include <memory>
-#include <ranges>
 #include <set>
 #include <string>
 #include <string_view>
@@ -92,28 +91,21 @@ constexpr guint32 nachklang = 500;  // milliseconds
 // nothing in another one.
 class Schlusstaste {
 public:
-  // `gegebene`: the last keys and clicks that the window's page got.
-  void geschlossen(const std::deque<Ereignis>& gegebene) {
-    const auto letzter = std::ranges::find_if(gegebene | std::views::reverse, [](const Ereignis& jedes) {
-      const GdkEventType was = gdk_event_get_event_type(jedes.get());
-      return was == GDK_BUTTON_PRESS || (was == GDK_KEY_PRESS && !gdk_key_event_is_modifier(jedes.get()));
-    });
-    schluss_ = letzter.base() == gegebene.begin() ? Taste() : taste_von(letzter->get());
+  void geschlossen() {
+    schluss_ = letzte_;
     bis_ = g_get_monotonic_time() + nachklang * G_TIME_SPAN_MILLISECOND;
   }
-  bool ist(GdkEvent* ereignis) const {
-    return gdk_event_get_event_type(ereignis) == GDK_KEY_PRESS && g_get_monotonic_time() < bis_ &&
-           taste_von(ereignis) == schluss_;
+  void geklickt() { letzte_ = {}; }
+  bool ist(GdkEvent* taste) {
+    if (gdk_event_get_event_type(taste) != GDK_KEY_PRESS || gdk_key_event_is_modifier(taste)) return false;
+    letzte_ = {gdk_key_event_get_keyval(taste),
+               gdk_event_get_modifier_state(taste) & gtk_accelerator_get_default_mod_mask()};
+    return letzte_ == schluss_ && g_get_monotonic_time() < bis_;
   }
 
 private:
   using Taste = std::pair<guint, guint>;
-  static Taste taste_von(GdkEvent* ereignis) {
-    if (gdk_event_get_event_type(ereignis) != GDK_KEY_PRESS) return {};
-    return {gdk_key_event_get_keyval(ereignis),
-            gdk_event_get_modifier_state(ereignis) & gtk_accelerator_get_default_mod_mask()};
-  }
-  Taste schluss_;
+  Taste letzte_, schluss_;
   gint64 bis_ = 0;
 };
 Schlusstaste schlusstaste;
@@ -161,25 +153,9 @@ public:
     g_set_weak_pointer(&geoeffnet_, erbe);
     for (auto& ereignis : std::exchange(wartend_, {})) nimm(ereignis.get());
   }
-  // The window closes, and what was typed since the page began to close it is for the one that gets the
-  // keyboard.
-  void hinterlassen() {
-    hinterlassene_ = std::exchange(wartend_, {});
-    absagen();
-    unterwegs_ = 0;
-  }
-  void schliesst() {
-    schlusstaste.geschlossen(gegebene_);
-    std::erase_if(hinterlassene_, [](const Ereignis& jedes) {
-      return art_von(jedes.get()) != Art::taste || schlusstaste.ist(jedes.get());
-    });
-    hinterlassen_bis_ = g_get_monotonic_time() + hoechstens_warten;
-  }
   // Where the keyboard is and the page takes keys, they stay.
   void ankommen() {
     if (!bereit() || !gtk_window_is_active(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(seite_))))) return;
-    for (const auto& ereignis : std::exchange(hinterlassene_, {}))
-      if (g_get_monotonic_time() < hinterlassen_bis_) nimm(ereignis.get());
     if (erbe_ && von(erbe_)->bereit()) behalten();
     for (Reihenfolge* andere : alle_)
       if (andere->erbe_ == seite_) andere->behalten();
@@ -252,6 +228,7 @@ private:
   bool zweite_haelfte(GdkEvent* ereignis) {
     if (gdk_event_get_event_type(ereignis) != GDK_BUTTON_PRESS) return false;
     haelt_still_ = false;
+    schlusstaste.geklickt();
     const Klick hier = klick_von(ereignis);
     const bool nochmal =
         hier.um - klick_.um < nachklang && std::hypot(hier.x - klick_.x, hier.y - klick_.y) <= zittern;
@@ -416,8 +393,6 @@ private:
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
-  static inline std::deque<Ereignis> hinterlassene_;  // of the window that has closed last
-  static inline gint64 hinterlassen_bis_ = 0;
   Ereignis gedrueckt_;                                   // a button, the last time
   bool haelt_still_ = false;                             // … and the hand hasn't moved since
   WebKitWebView* geoeffnet_ = nullptr;                   // the last window that was called for here
@@ -457,11 +432,8 @@ bool tippt_noch(WebKitWebView* ansicht) {
 void tastatur_ist_hier(WebKitWebView* ansicht) {
   Reihenfolge::von(ansicht)->ankommen();
 }
-void tasten_hinterlassen(WebKitWebView* ansicht) {
-  Reihenfolge::von(ansicht)->hinterlassen();
-}
-void tastatur_geht(WebKitWebView* ansicht) {
-  Reihenfolge::von(ansicht)->schliesst();
+void tastatur_geht() {
+  schlusstaste.geschlossen();
 }
 
 }  // namespace fenster

@@ -21,9 +21,7 @@ void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue);
 bool tippt_noch(WebKitWebView* ansicht);
 // The window of this page has got the keyboard, or lost it.
 void tastatur_ist_hier(WebKitWebView* ansicht);
-// The page is done and closes its window. What it hasn't got yet is for the one that has the keyboard next.
-void tasten_hinterlassen(WebKitWebView* ansicht);
-// The window of this page had the keyboard, and closes.
-void tastatur_geht(WebKitWebView* ansicht);
+// The window that has the keyboard closes.
+void tastatur_geht();
 
 }  // namespace fenster

@@ -2,7 +2,6 @@ import { useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { wirdDiktiert } from "../../teile/diktat/Diktat";
-import { halteTasten } from "../../teile/fenster";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
 import { allesEingefuegt, wirdEingefuegt } from "../../teile/schreiben/unterwegs";
@@ -74,14 +73,12 @@ export function useVersand(
     fehler: null,
   });
   const [halte, setHalte] = useState(0);
-  /** Keys that come after the one to send are meant for the next window, however long the sending takes to begin. */
+  /** Keys that come after the one to send are meant for something else, however long the sending takes to begin. */
   const haltend = async <T>(tu: () => Promise<T>, um: 1 | -1 = 1): Promise<T> => {
-    const gib = halteTasten(um);
     setHalte((n) => n + um);
     try {
       return await tu();
     } finally {
-      gib();
       setHalte((n) => n - um);
     }
   };
@@ -135,7 +132,7 @@ export function useVersand(
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
     const anhaenge = eingefuegt !== null && (await anhaengeDa());
     if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: zuFrueh(weg) });
-    if (!eingefuegt || !(await achteAufAndere(brief.stand(), weg, (tu) => haltend(tu, -1))))
+    if (!eingefuegt || !(await achteAufAndere(brief.stand(), weg)))
       return setLage({ laeuft: null, fort: null, fehler: null });
     const fehler = await verschicke(fertiges(anhaenge.marke), weg);
     if (!fehler) brief.gibAb();

@@ -40,21 +40,18 @@ export async function frageNachBetreff(): Promise<boolean> {
   return antwort === "ja";
 }
 
-/**
- * What other devices did to the continued draft meanwhile. False when the user goes back to it. `fragend`: how to ask
- * while the letter is held.
- */
-export async function achteAufAndere(
-  e: Entwurf,
-  weg: Versandweg,
-  fragend: (tu: () => ReturnType<typeof frage>) => ReturnType<typeof frage> = (tu) => tu(),
-): Promise<boolean> {
+/** What other devices did to the continued draft meanwhile. False when the user goes back to it. */
+export async function achteAufAndere(e: Entwurf, weg: Versandweg): Promise<boolean> {
   const neues = await anderswo(e);
   if (!neues) return true;
   if (weg === "senden") {
-    const antwort = await fragend(() =>
-      frage({ titel: "Trotzdem senden?", text: neues, ja: "Senden", nein: "Zurück", sendet: true }),
-    );
+    const antwort = await frage({
+      titel: "Trotzdem senden?",
+      text: neues,
+      ja: "Senden",
+      nein: "Zurück",
+      sendet: true,
+    });
     return antwort === "ja";
   }
   if (weg === "sichern") melde(neues);
