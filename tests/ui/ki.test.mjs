@@ -73,6 +73,7 @@ test("a service that the user has given up isn't set up after all", async () => 
   await new Promise((da) => dienst.listen(0, "127.0.0.1", da));
   const adresse = seite.getByLabel("Adresse");
   await adresse.fill(`http://127.0.0.1:${dienst.address().port}${new URL(model).pathname}`);
+  await adresse.press("End"); // who types between two clicks means both, also in the same place
   await seite.getByRole("button", { name: "Prüfen und speichern" }).first().click();
   await letzte;
   await seite.getByRole("button", { name: "Abbrechen" }).click();
