@@ -302,11 +302,11 @@ test("with the keys alone each answer goes to its sender, and each word into its
     });
   await p.rufe("sync_now");
   const tippe = (...tasten) => ausfuehren("xdotool", tasten.map(String));
-  /** Sends what is written in front, and goes on behind it as soon as that window has closed. */
-  const sende = async (dahinter, ...weiter) => {
+  /** Sends what is written in front, and goes on at once with `gleich`, and behind that window when it has closed. */
+  const sende = async (dahinter, gleich, ...weiter) => {
     const { vorn } = await dahinter.lage();
     await p.ereignisse();
-    await tippe("key", "ctrl+Return");
+    await tippe("key", "ctrl+Return", gleich);
     await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"));
     await tippe(...vorn, ...weiter);
   };
@@ -314,7 +314,7 @@ test("with the keys alone each answer goes to its sender, and each word into its
   await gewaehlt("Frage eins");
   for (const name of leute) {
     await tippe("key", "ctrl+r", "type", "--args", 1, "--delay", 60, `Am Montag, ${name}`);
-    await sende(seite, "key", "Down");
+    await sende(seite, "Down");
   }
   const antworten = await bis(async () => {
     const da = (await p.steuere("sent")).filter((m) => /Frage/.test(m.subject));
@@ -332,7 +332,8 @@ test("with the keys alone each answer goes to its sender, and each word into its
     await bis(async () => (await text.innerText()).startsWith("Hallo"));
     briefe.push(text);
   }
-  await sende(briefe[0].seite, "key", "ctrl+Return", "type", "--args", 1, "--delay", 60, " Eva, bis morgen");
+  const satz = ["type", "--args", 1, "--delay", 60, " Eva, bis morgen"];
+  await sende(briefe[0].seite, "ctrl+Return", "key", "ctrl+Return", ...satz);
   await bis(async () => (await briefe[0].innerText()).startsWith("Hallo Eva, bis morgen"));
   assert.ok(!(await p.steuere("sent")).some((m) => m.subject === "Hinten"));
   await briefe[0].seite.keyboard.press("Control+Enter");

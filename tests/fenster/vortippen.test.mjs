@@ -149,12 +149,14 @@ test("who presses twice to answer gets one answer", async () => {
 test("who sends a letter and writes the next at once loses no word of it", async () => {
   await seite.keyboard.press("Control+1");
   const erster = await geschriebener("Der erste");
-  const zweiter = await p.neuesFenster(() =>
-    p.gelaehmt(async () => {
+  const zweiter = await p.neuesFenster(async () => {
+    await p.gelaehmt(async () => {
       await erster.keyboard.press("Control+Enter", "Control+n");
       await erster.keyboard.type("max.muster@kunde.example\tDer zweite\tAlles da.");
-    }),
-  );
+    });
+    await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"));
+    await seite.keyboard.press("Shift"); // a window manager would bring it to the front
+  });
   await versandt("Der erste");
   const ganz = zweiter.getByRole("textbox", { name: "Text der Nachricht" });
   await bis(async () => /Alles da\./.test(await ganz.innerText()), "the last word");

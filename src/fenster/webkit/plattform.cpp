@@ -126,6 +126,7 @@ public:
     return am_hauptfaden([this, label]() -> base::Result<void> {
       const auto gefunden = fenster_.find(label);
       if (gefunden == fenster_.end()) return std::unexpected("window not found");
+      tasten_hinterlassen(ansicht_von(label));
       endgueltig_schliessen(gefunden->second);
       return {};
     });

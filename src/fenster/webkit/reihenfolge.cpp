@@ -95,16 +95,24 @@ public:
     schluss_ = letzte_;
     bis_ = g_get_monotonic_time() + nachklang * G_TIME_SPAN_MILLISECOND;
   }
-  void geklickt() { letzte_ = {}; }
-  bool ist(GdkEvent* taste) {
-    if (gdk_event_get_event_type(taste) != GDK_KEY_PRESS || gdk_key_event_is_modifier(taste)) return false;
-    letzte_ = {gdk_key_event_get_keyval(taste),
-               gdk_event_get_modifier_state(taste) & gtk_accelerator_get_default_mod_mask()};
-    return letzte_ == schluss_ && g_get_monotonic_time() < bis_;
+  // A page got it.
+  void gegeben(GdkEvent* ereignis) {
+    if (art_von(ereignis) == Art::klick || gedrueckt(ereignis)) letzte_ = taste_von(ereignis);
+  }
+  bool ist(GdkEvent* ereignis) const {
+    return gedrueckt(ereignis) && taste_von(ereignis) == schluss_ && g_get_monotonic_time() < bis_;
   }
 
 private:
   using Taste = std::pair<guint, guint>;
+  static bool gedrueckt(GdkEvent* ereignis) {
+    return gdk_event_get_event_type(ereignis) == GDK_KEY_PRESS && !gdk_key_event_is_modifier(ereignis);
+  }
+  static Taste taste_von(GdkEvent* ereignis) {
+    if (!gedrueckt(ereignis)) return {};
+    return {gdk_key_event_get_keyval(ereignis),
+            gdk_event_get_modifier_state(ereignis) & gtk_accelerator_get_default_mod_mask()};
+  }
   Taste letzte_, schluss_;
   gint64 bis_ = 0;
 };
@@ -153,9 +161,23 @@ public:
     g_set_weak_pointer(&geoeffnet_, erbe);
     for (auto& ereignis : std::exchange(wartend_, {})) nimm(ereignis.get());
   }
+  // The page closes its window. What it has kept since it began to is for the one that has the keyboard next.
+  void hinterlassen() {
+    if (!haelt_) return;
+    schlusstaste.geschlossen();
+    hinterlassene_ = std::exchange(wartend_, {});
+    std::erase_if(hinterlassene_, [](const Ereignis& jedes) {
+      return art_von(jedes.get()) != Art::taste || schlusstaste.ist(jedes.get());
+    });
+    hinterlassen_bis_ = g_get_monotonic_time() + hoechstens_warten;
+    absagen();
+    unterwegs_ = 0;
+  }
   // Where the keyboard is and the page takes keys, they stay.
   void ankommen() {
     if (!bereit() || !gtk_window_is_active(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(seite_))))) return;
+    for (const auto& ereignis : std::exchange(hinterlassene_, {}))
+      if (g_get_monotonic_time() < hinterlassen_bis_) nimm(ereignis.get());
     if (erbe_ && von(erbe_)->bereit()) behalten();
     for (Reihenfolge* andere : alle_)
       if (andere->erbe_ == seite_) andere->behalten();
@@ -185,6 +207,7 @@ public:
       if (!wartend_.empty() || !hat_zeit_fuer(art) || kopiert(ereignis)) return halte(ereignis);
     }
     if (art == Art::bewegung) return false;
+    schlusstaste.gegeben(ereignis);
     gegebene_.emplace_back(gdk_event_ref(ereignis));
     if (gegebene_.size() > hoechstens_gegeben) gegebene_.pop_front();
     if (gdk_event_get_event_type(ereignis) == GDK_KEY_RELEASE) return false;
@@ -228,7 +251,6 @@ private:
   bool zweite_haelfte(GdkEvent* ereignis) {
     if (gdk_event_get_event_type(ereignis) != GDK_BUTTON_PRESS) return false;
     haelt_still_ = false;
-    schlusstaste.geklickt();
     const Klick hier = klick_von(ereignis);
     const bool nochmal =
         hier.um - klick_.um < nachklang && std::hypot(hier.x - klick_.x, hier.y - klick_.y) <= zittern;
@@ -309,10 +331,8 @@ private:
                                "for (let i = 0; i < 100 && !gezeichnet && !document.hidden; ++i)"
                                "  await new Promise((weiter) => setTimeout(weiter, 4));"
                              : "";
-    // What follows is for the window that the page is just opening, see tasten_folgen().
-    skript +=
-        "while (document.documentElement.hasAttribute('data-oeffnet'))"
-        "  await new Promise((weiter) => setTimeout(weiter, 4));";
+    // What follows is for the window that the page is just opening, see tasten_folgen(), or for the next one.
+    skript += "if (document.documentElement.hasAttribute('data-oeffnet')) throw 'haelt';";
     frage(std::move(skript));
   }
   void frage(std::string skript) {
@@ -327,17 +347,24 @@ private:
           GError* fehler = nullptr;
           webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(seite), ergebnis, &fehler);
           const bool abgesagt = g_error_matches(fehler, G_IO_ERROR, G_IO_ERROR_CANCELLED);
+          const bool haelt = fehler && std::string_view(fehler->message).contains("haelt");
           g_clear_error(&fehler);
-          if (!abgesagt) static_cast<Reihenfolge*>(daten)->geantwortet();
+          if (!abgesagt) static_cast<Reihenfolge*>(daten)->geantwortet(haelt);
         },
         this);
   }
   void absagen() {
     if (frage_) g_cancellable_cancel(frage_);
     g_clear_object(&frage_);
+    haelt_ = false;
   }
-  void geantwortet() {
+  void geantwortet(bool haelt) {
     g_clear_object(&frage_);
+    haelt_ = haelt;
+    if (haelt)
+      return frage(
+          "while (document.documentElement.hasAttribute('data-oeffnet'))"
+          "  await new Promise((weiter) => setTimeout(weiter, 4));");
     if (!std::exchange(laedt_, false) && --unterwegs_ > 0) return fragen();
     nachreichen();
   }
@@ -384,6 +411,7 @@ private:
   Art unterwegs_art_ = Art::taste;
   int unterwegs_ = 0;  // at most so many of them the page hasn't taken yet
   GCancellable* frage_ = nullptr;
+  bool haelt_ = false;  // the page has taken all that was for it
   std::deque<Ereignis> wartend_;
   guint gleich_ = 0;  // gives it what waits
   gint64 geht_seit_ = 0;
@@ -393,6 +421,8 @@ private:
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
+  static inline std::deque<Ereignis> hinterlassene_;  // of the window that has closed last
+  static inline gint64 hinterlassen_bis_ = 0;
   Ereignis gedrueckt_;                                   // a button, the last time
   bool haelt_still_ = false;                             // … and the hand hasn't moved since
   WebKitWebView* geoeffnet_ = nullptr;                   // the last window that was called for here
@@ -431,6 +461,9 @@ bool tippt_noch(WebKitWebView* ansicht) {
 }
 void tastatur_ist_hier(WebKitWebView* ansicht) {
   Reihenfolge::von(ansicht)->ankommen();
+}
+void tasten_hinterlassen(WebKitWebView* ansicht) {
+  Reihenfolge::von(ansicht)->hinterlassen();
 }
 void tastatur_geht() {
   schlusstaste.geschlossen();

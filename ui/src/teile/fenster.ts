@@ -9,12 +9,12 @@ type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
 
 let haltende = 0;
 
-/** The program keeps each key until the returned function is called. */
-export function halteTasten(): () => void {
-  const zaehle = (um: 1 | -1) =>
-    document.documentElement.toggleAttribute("data-oeffnet", (haltende += um) > 0);
-  zaehle(1);
-  return () => void zaehle(-1);
+/** The program keeps each key until the returned function is called. `um`: -1 lets them through for so long. */
+export function halteTasten(um: 1 | -1 = 1): () => void {
+  const zaehle = (mehr: number) =>
+    document.documentElement.toggleAttribute("data-oeffnet", (haltende += mehr) > 0);
+  zaehle(um);
+  return () => void zaehle(-um);
 }
 
 /**

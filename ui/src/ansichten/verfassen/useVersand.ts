@@ -2,21 +2,24 @@ import { useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { wirdDiktiert } from "../../teile/diktat/Diktat";
+import { halteTasten } from "../../teile/fenster";
 import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
 import { allesEingefuegt, wirdEingefuegt } from "../../teile/schreiben/unterwegs";
 import type { Uebernahmestand } from "./uebernahme";
 import type { Briefstand, Felder } from "./useBriefstand";
+import { anderswo } from "./bezug";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
 import {
-  achteAufAndere,
   frageNachBetreff,
+  frageTrotzdem,
   schliesse,
   sichere,
   verschicke,
   type Versandweg,
 } from "./verschicken";
+import { sageImHauptfenster } from "./zwischenstand";
 
 /** True also when what was missing has come since: a letter that waits must not look like one that went. */
 export const zuFrueh = (weg: Versandweg, ehe = "alle Anhänge da sind") =>
@@ -73,12 +76,14 @@ export function useVersand(
     fehler: null,
   });
   const [halte, setHalte] = useState(0);
-  /** Keys that come after the one to send are meant for something else, however long the sending takes to begin. */
+  /** Keys that come after the one to send are meant for the next window, however long the sending takes to begin. */
   const haltend = async <T>(tu: () => Promise<T>, um: 1 | -1 = 1): Promise<T> => {
+    const gib = halteTasten(um);
     setHalte((n) => n + um);
     try {
       return await tu();
     } finally {
+      gib();
       setHalte((n) => n - um);
     }
   };
@@ -132,8 +137,10 @@ export function useVersand(
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
     const anhaenge = eingefuegt !== null && (await anhaengeDa());
     if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: zuFrueh(weg) });
-    if (!eingefuegt || !(await achteAufAndere(brief.stand(), weg)))
-      return setLage({ laeuft: null, fort: null, fehler: null });
+    const neues = eingefuegt ? await anderswo(brief.stand()) : null;
+    const zurueck = neues && weg === "senden" && !(await haltend(() => frageTrotzdem(neues), -1));
+    if (!eingefuegt || zurueck) return setLage({ laeuft: null, fort: null, fehler: null });
+    if (neues && weg === "entwurf") sageImHauptfenster(neues);
     const fehler = await verschicke(fertiges(anhaenge.marke), weg);
     if (!fehler) brief.gibAb();
     setLage({ laeuft: null, fort: fehler ? null : weg, fehler, an: wer(brief.jetzt()) });
@@ -151,7 +158,8 @@ export function useVersand(
     const anhaenge = eingefuegt !== null && (await anhaengeDa());
     if (!anhaenge) return setLage({ laeuft: null, fort: null, fehler: zuFrueh("sichern") });
     try {
-      await achteAufAndere(brief.stand(), "sichern");
+      const neues = await anderswo(brief.stand());
+      if (neues) melde(neues);
       const jetziges = fertiges(anhaenge.marke);
       brief.beginneSichern();
       const da = await sichere(jetziges);

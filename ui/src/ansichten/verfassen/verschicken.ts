@@ -3,11 +3,10 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
 import { allesOffen } from "../../teile/fenster";
-import { melde } from "../../teile/Meldungen";
 import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
-import { anderswo, antwortAuf, fassungsname, vermerke, vorgaenger } from "./bezug";
+import { antwortAuf, fassungsname, vermerke, vorgaenger } from "./bezug";
 import type { Gesichertes } from "./useBriefstand";
 import { briefe, IM_POSTAUSGANG, sageImHauptfenster } from "./zwischenstand";
 
@@ -40,23 +39,16 @@ export async function frageNachBetreff(): Promise<boolean> {
   return antwort === "ja";
 }
 
-/** What other devices did to the continued draft meanwhile. False when the user goes back to it. */
-export async function achteAufAndere(e: Entwurf, weg: Versandweg): Promise<boolean> {
-  const neues = await anderswo(e);
-  if (!neues) return true;
-  if (weg === "senden") {
-    const antwort = await frage({
-      titel: "Trotzdem senden?",
-      text: neues,
-      ja: "Senden",
-      nein: "Zurück",
-      sendet: true,
-    });
-    return antwort === "ja";
-  }
-  if (weg === "sichern") melde(neues);
-  else sageImHauptfenster(neues);
-  return true;
+/** True when the message may go out although `neues` has become of its draft. */
+export async function frageTrotzdem(neues: string): Promise<boolean> {
+  const antwort = await frage({
+    titel: "Trotzdem senden?",
+    text: neues,
+    ja: "Senden",
+    nein: "Zurück",
+    sendet: true,
+  });
+  return antwort === "ja";
 }
 
 function sendung(f: Fertiges, kennung: string): Sendung {
