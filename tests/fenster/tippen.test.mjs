@@ -558,8 +558,12 @@ test("who presses twice to send, or too long, doesn't answer the question that t
   // Enter was meant for what was there before. Where it leads, the next key counts at once.
   await brief.keyboard.press("Enter", "Control+Enter");
   await steht();
+  // Whoever doesn't see the question types on.
+  await druecke(brief, "Tab", "Tab");
+  await brief.keyboard.type("Hallo Eva ");
+  await steht();
   assert.ok(!(await p.steuere("sent")).some((m) => m.subject === ""));
-  await druecke(brief, "Tab", "Tab", "Enter");
+  await druecke(brief, "Enter");
   await bis(async () => (await p.steuere("sent")).some((m) => m.subject === ""));
 });
 

@@ -58,19 +58,17 @@ function maus(e: MouseEvent): void {
 }
 
 function hueteTippen(): void {
-  let zuletzt = -Infinity;
-  const frei = (e: KeyboardEvent) => e.isTrusted && !e.ctrlKey && !e.altKey && !schreibt(e.target);
+  let buchstabe: KeyboardEvent | null = null;
   addEventListener(
     "keydown",
     (e) => {
-      if (frei(e) && TEXTTASTE.test(e.key) && e.timeStamp - zuletzt < WORT) halteAuf(e);
+      if (!e.isTrusted || e.ctrlKey || e.altKey || schreibt(e.target)) return;
+      if (/^\S$/u.test(e.key)) buchstabe = e;
+      const tippt = buchstabe && !buchstabe.defaultPrevented && e.timeStamp - buchstabe.timeStamp < WORT;
+      if (tippt && TEXTTASTE.test(e.key)) halteAuf(e);
     },
     true,
   );
-  // Once everybody could take the letter.
-  addEventListener("keydown", (e) => {
-    if (frei(e) && /^\S$/u.test(e.key) && !e.defaultPrevented) zuletzt = e.timeStamp;
-  });
 }
 
 /** Comes before all listeners that do something. */
