@@ -313,14 +313,14 @@ test("with the keys alone each answer goes to its sender, and each word into its
   await zeile("Frage eins").click();
   await gewaehlt("Frage eins");
   for (const name of leute) {
-    await tippe("key", "ctrl+r", "type", "--args", 1, "--delay", 60, `Am Montag, ${name}`);
+    await tippe("key", "ctrl+r", "type", "--args", 1, "--delay", 60, `Ja ${name}`);
     await sende(seite, "Down");
   }
   const antworten = await bis(async () => {
     const da = (await p.steuere("sent")).filter((m) => /Frage/.test(m.subject));
     return da.length === leute.length && da;
   });
-  for (const m of antworten) assert.match(m.mime, new RegExp(`Am Montag, ${m.recipients[0].split("@")[0]}`));
+  for (const m of antworten) assert.match(m.mime, new RegExp(`Ja ${m.recipients[0].split("@")[0]}`));
 
   // Pressed twice, the key that sends is for one letter, and whoever writes on in the next loses no word.
   const briefe = [];

@@ -390,8 +390,6 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       if (antwort.status !== 200) throw new Error(inhalt);
       return inhalt;
     },
-    /** Closes a window as its frame does. */
-    schliesse: ({ fenster }) => frage({ cmd: "fenster_schliessen", window: fenster }),
     /** What the program opened or showed since the last call. */
     ereignisse: async () => (await frage({ events: true })).events,
     /** The window that `tu` makes the program open. */
@@ -407,8 +405,8 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       await bis(() => seite.lage().catch(() => null), "the window is on the screen");
       return seite;
     },
-    async starteNeu({ getoetet = false } = {}) {
-      await (getoetet ? programm.toete() : programm.beende());
+    async starteNeu({ durch } = {}) {
+      await (durch ? programm.toete(durch) : programm.beende());
       programm = await starteKern();
       await p.seite.getByRole("navigation", { name: "Ansichten" }).waitFor();
     },

@@ -88,7 +88,7 @@ test("a letter comes back without its picture when its page has ended with it, a
   };
   const bilder = (brief) => brief.locator(".qd-schreibfeld-text img[alt=Plan]").count();
   await oeffne();
-  await p.starteNeu({ getoetet: true });
+  await p.starteNeu({ durch: "SIGKILL" });
   const brief = await oeffne();
   assert.equal(await bilder(brief), 1);
   await p.anSeiten("SIGKILL");

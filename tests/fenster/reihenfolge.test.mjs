@@ -52,13 +52,11 @@ test("a letter goes out with its last words", async () => {
   assert.match(JSON.stringify(post), /bis ich da bin/);
 });
 
-test("a letter whose window is closed keeps its last words", async () => {
+test("a letter keeps its last words when the session ends", async () => {
   const brief = await p.neuesFenster(() => knopf("Neue Nachricht").click());
   await brief.locator(".qd-schreibfeld-text").click();
-  await p.gelaehmt(async () => {
-    await brief.keyboard.type("Der Kran steht still");
-    await p.schliesse(brief);
-  });
+  await p.gelaehmt(() => brief.keyboard.type("Der Kran steht still"));
+  await p.starteNeu({ durch: "SIGTERM" });
   const begonnen = async () => JSON.stringify(await p.rufe("angefangenes", { anfang: "brief/" }));
   await bis(async () => /Der Kran steht still/.test(await begonnen()), "every word is kept");
 });

@@ -134,9 +134,9 @@ export function starte(name, argumente, umgebung, hoere) {
     solltEnden: () => sollEnden,
     pid: prozess.pid,
     schreibe: (wert) => prozess.stdin.write(`${JSON.stringify(wert)}\n`),
-    async toete() {
+    async toete(signal = "SIGKILL") {
       sollEnden = true;
-      prozess.kill("SIGKILL");
+      prozess.kill(signal);
       await ende;
     },
     /** As a computer that sleeps. */

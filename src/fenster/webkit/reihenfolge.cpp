@@ -88,7 +88,7 @@ constexpr gint64 hoechstens_warten = 5 * G_USEC_PER_SEC;
 constexpr guint32 nachklang = 500;  // milliseconds
 
 // The key that has closed a window, with those held down beside it: pressed twice or too long, it does
-// nothing in another one.
+// nothing in another one. Behind another key it is meant.
 class Schlusstaste {
 public:
   void geschlossen() {
@@ -99,8 +99,14 @@ public:
   void gegeben(GdkEvent* ereignis) {
     if (art_von(ereignis) == Art::klick || gedrueckt(ereignis)) letzte_ = taste_von(ereignis);
   }
-  bool ist(GdkEvent* ereignis) const {
-    return gedrueckt(ereignis) && taste_von(ereignis) == schluss_ && g_get_monotonic_time() < bis_;
+  // Hears of each key in its order.
+  bool ist(GdkEvent* ereignis) {
+    const Taste diese = taste_von(ereignis);
+    // While it is held down it comes again, and nothing else does.
+    const bool gehalten = diese == std::exchange(davor_, diese);
+    if (!gedrueckt(ereignis)) return false;
+    if (diese != schluss_) schluss_ = {};
+    return diese == schluss_ && (gehalten || g_get_monotonic_time() < bis_);
   }
 
 private:
@@ -113,7 +119,7 @@ private:
     return {gdk_key_event_get_keyval(ereignis),
             gdk_event_get_modifier_state(ereignis) & gtk_accelerator_get_default_mod_mask()};
   }
-  Taste letzte_, schluss_;
+  Taste davor_, letzte_, schluss_;
   gint64 bis_ = 0;
 };
 Schlusstaste schlusstaste;
@@ -161,23 +167,25 @@ public:
     g_set_weak_pointer(&geoeffnet_, erbe);
     for (auto& ereignis : std::exchange(wartend_, {})) nimm(ereignis.get());
   }
-  // The page closes its window. What it has kept since it began to is for the one that has the keyboard next.
+  // The page closes its window. What it hasn't got yet was typed since it began to.
   void hinterlassen() {
-    if (!haelt_) return;
-    schlusstaste.geschlossen();
-    hinterlassene_ = std::exchange(wartend_, {});
-    std::erase_if(hinterlassene_, [](const Ereignis& jedes) {
-      return art_von(jedes.get()) != Art::taste || schlusstaste.ist(jedes.get());
-    });
-    hinterlassen_bis_ = g_get_monotonic_time() + hoechstens_warten;
+    const auto getippt = std::exchange(wartend_, {});
     absagen();
     unterwegs_ = 0;
+    if (!hat_tastatur()) return;
+    schlusstaste.geschlossen();
+    hinterlassene_.clear();
+    for (const Ereignis& jedes : getippt)
+      if (art_von(jedes.get()) == Art::taste && !schlusstaste.ist(jedes.get()))
+        hinterlassene_.emplace_back(gdk_event_ref(jedes.get()));
+    hinterlassen_um_ = g_get_monotonic_time();
   }
   // Where the keyboard is and the page takes keys, they stay.
   void ankommen() {
-    if (!bereit() || !gtk_window_is_active(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(seite_))))) return;
+    if (!bereit() || !hat_tastatur()) return;
+    const bool gleich = g_get_monotonic_time() - hinterlassen_um_ < nachklang * G_TIME_SPAN_MILLISECOND;
     for (const auto& ereignis : std::exchange(hinterlassene_, {}))
-      if (g_get_monotonic_time() < hinterlassen_bis_) nimm(ereignis.get());
+      if (gleich) nimm(ereignis.get());
     if (erbe_ && von(erbe_)->bereit()) behalten();
     for (Reihenfolge* andere : alle_)
       if (andere->erbe_ == seite_) andere->behalten();
@@ -210,7 +218,6 @@ public:
     schlusstaste.gegeben(ereignis);
     gegebene_.emplace_back(gdk_event_ref(ereignis));
     if (gegebene_.size() > hoechstens_gegeben) gegebene_.pop_front();
-    if (gdk_event_get_event_type(ereignis) == GDK_KEY_RELEASE) return false;
     if (art == Art::taste && (gdk_event_get_modifier_state(ereignis) & GDK_CONTROL_MASK)) akzent_lassen();
     // Before a click the page may still have to hear where the pointer is, and where it was.
     if (art == Art::klick && !unterwegs_) ++unterwegs_;
@@ -222,6 +229,9 @@ public:
 
 private:
   bool bereit() const { return !laedt_ && !hebt_auf_; }
+  bool hat_tastatur() const {
+    return gtk_window_is_active(GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(seite_))));
+  }
 
   // WebKit would take a click for dragging after three pixels. Text is marked by each of them, and lines are
   // moved: there the pointer is no arrow.
@@ -332,7 +342,9 @@ private:
                                "  await new Promise((weiter) => setTimeout(weiter, 4));"
                              : "";
     // What follows is for the window that the page is just opening, see tasten_folgen(), or for the next one.
-    skript += "if (document.documentElement.hasAttribute('data-oeffnet')) throw 'haelt';";
+    skript +=
+        "while (document.documentElement.hasAttribute('data-oeffnet'))"
+        "  await new Promise((weiter) => setTimeout(weiter, 4));";
     frage(std::move(skript));
   }
   void frage(std::string skript) {
@@ -347,24 +359,17 @@ private:
           GError* fehler = nullptr;
           webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(seite), ergebnis, &fehler);
           const bool abgesagt = g_error_matches(fehler, G_IO_ERROR, G_IO_ERROR_CANCELLED);
-          const bool haelt = fehler && std::string_view(fehler->message).contains("haelt");
           g_clear_error(&fehler);
-          if (!abgesagt) static_cast<Reihenfolge*>(daten)->geantwortet(haelt);
+          if (!abgesagt) static_cast<Reihenfolge*>(daten)->geantwortet();
         },
         this);
   }
   void absagen() {
     if (frage_) g_cancellable_cancel(frage_);
     g_clear_object(&frage_);
-    haelt_ = false;
   }
-  void geantwortet(bool haelt) {
+  void geantwortet() {
     g_clear_object(&frage_);
-    haelt_ = haelt;
-    if (haelt)
-      return frage(
-          "while (document.documentElement.hasAttribute('data-oeffnet'))"
-          "  await new Promise((weiter) => setTimeout(weiter, 4));");
     if (!std::exchange(laedt_, false) && --unterwegs_ > 0) return fragen();
     nachreichen();
   }
@@ -411,7 +416,6 @@ private:
   Art unterwegs_art_ = Art::taste;
   int unterwegs_ = 0;  // at most so many of them the page hasn't taken yet
   GCancellable* frage_ = nullptr;
-  bool haelt_ = false;  // the page has taken all that was for it
   std::deque<Ereignis> wartend_;
   guint gleich_ = 0;  // gives it what waits
   gint64 geht_seit_ = 0;
@@ -422,7 +426,7 @@ private:
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
   static inline std::deque<Ereignis> hinterlassene_;  // of the window that has closed last
-  static inline gint64 hinterlassen_bis_ = 0;
+  static inline gint64 hinterlassen_um_ = 0;
   Ereignis gedrueckt_;                                   // a button, the last time
   bool haelt_still_ = false;                             // … and the hand hasn't moved since
   WebKitWebView* geoeffnet_ = nullptr;                   // the last window that was called for here

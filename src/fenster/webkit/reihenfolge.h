@@ -21,7 +21,7 @@ void tasten_folgen(WebKitWebView* alte, WebKitWebView* neue);
 bool tippt_noch(WebKitWebView* ansicht);
 // The window of this page has got the keyboard, or lost it.
 void tastatur_ist_hier(WebKitWebView* ansicht);
-// The page closes its window. The keys that it keeps are for the one that has the keyboard next.
+// The page closes its window. Keys that it hasn't got yet are for the one that has the keyboard next.
 void tasten_hinterlassen(WebKitWebView* ansicht);
 // The window that has the keyboard closes.
 void tastatur_geht();

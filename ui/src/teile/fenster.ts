@@ -30,6 +30,9 @@ export async function mitDenTasten<T>(oeffne: () => Promise<T>): Promise<T> {
   }
 }
 
+/** Whoever closes it goes on typing, too, in the one behind it. */
+export const schliesseFenster = () => mitDenTasten(befehle.fenster_schliessen);
+
 export async function oeffneFenster(art: Fensterart, titel: string, angaben: Record<string, string | null>) {
   const abfrage = new URLSearchParams({ fenster: art });
   for (const [name, wert] of Object.entries(angaben)) if (wert) abfrage.set(name, wert);

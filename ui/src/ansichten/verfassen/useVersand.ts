@@ -193,13 +193,14 @@ export function useVersand(
           await haltend(() => uebergib("entwurf"));
           return brief.abgegeben();
         },
-        verwirf: async () => {
-          brief.gibAb();
-          const { anlagen, html } = brief.stand();
-          gibFrei(anlagen, html);
-          if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
-          await schliesse(token);
-        },
+        verwirf: () =>
+          haltend(async () => {
+            brief.gibAb();
+            const { anlagen, html } = brief.stand();
+            gibFrei(anlagen, html);
+            if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
+            await schliesse(token);
+          }),
       });
     });
   };
