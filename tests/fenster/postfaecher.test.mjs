@@ -35,12 +35,15 @@ test("… and that is the one of the folder again once a search has ended that l
   await geheZu(eigenes);
   await seite.keyboard.press("Control+f");
   await seite.keyboard.type("Flaschenzug");
-  // The last letters' search may still take the button away under the mouse.
+  // The last letters' search may still take the button away, and nobody waits for it once there is something.
   const ueberall = seite.getByRole("button", { name: "In allen Postfächern suchen" });
   const treffer = seite.locator(".qd-zeile", { hasText: "Ole Hansen" });
   await ueberall.waitFor();
   await bis(async () => {
-    if (await ueberall.count()) await ueberall.click();
+    await seite.frage(
+      (s, wahl) => void s.querySelectorAll(s.parseSelector(wahl), document)[0]?.click(),
+      ueberall.wahl,
+    );
     return treffer.count();
   });
   await treffer.click();
