@@ -306,7 +306,7 @@ test("with the keys alone each answer goes to its sender, and each word into its
   const sende = async (dahinter, gleich, ...weiter) => {
     const { vorn } = await dahinter.lage();
     await p.ereignisse();
-    await tippe("key", "ctrl+Return", gleich);
+    await tippe("key", "ctrl+Return", ...gleich);
     await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"));
     await tippe(...vorn, ...weiter);
   };
@@ -314,8 +314,11 @@ test("with the keys alone each answer goes to its sender, and each word into its
   await gewaehlt("Frage eins");
   for (const name of leute) {
     await tippe("key", "ctrl+r", "type", "--args", 1, "--delay", 60, `Ja ${name}`);
-    await sende(seite, "Down");
+    if (name === "drei") break;
+    await sende(seite, ["Down"]);
   }
+  // Who is quick has written the next one before the window has closed.
+  await sende(seite, ["Down", "ctrl+r", ..."Ja", "space", ..."vier"], "key", "ctrl+Return");
   const antworten = await bis(async () => {
     const da = (await p.steuere("sent")).filter((m) => /Frage/.test(m.subject));
     return da.length === leute.length && da;
@@ -333,7 +336,7 @@ test("with the keys alone each answer goes to its sender, and each word into its
     briefe.push(text);
   }
   const satz = ["type", "--args", 1, "--delay", 60, " Eva, bis morgen"];
-  await sende(briefe[0].seite, "ctrl+Return", "key", "ctrl+Return", ...satz);
+  await sende(briefe[0].seite, ["ctrl+Return"], "key", "ctrl+Return", ...satz);
   await bis(async () => (await briefe[0].innerText()).startsWith("Hallo Eva, bis morgen"));
   assert.ok(!(await p.steuere("sent")).some((m) => m.subject === "Hinten"));
   await briefe[0].seite.keyboard.press("Control+Enter");

@@ -95,6 +95,7 @@ public:
     schluss_ = letzte_;
     bis_ = g_get_monotonic_time() + nachklang * G_TIME_SPAN_MILLISECOND;
   }
+  bool eben_geschlossen() const { return g_get_monotonic_time() < bis_; }
   // A page got it.
   void gegeben(GdkEvent* ereignis) {
     if (art_von(ereignis) == Art::klick || gedrueckt(ereignis)) letzte_ = taste_von(ereignis);
@@ -106,7 +107,7 @@ public:
     const bool gehalten = diese == std::exchange(davor_, diese);
     if (!gedrueckt(ereignis)) return false;
     if (diese != schluss_) schluss_ = {};
-    return diese == schluss_ && (gehalten || g_get_monotonic_time() < bis_);
+    return diese == schluss_ && (gehalten || eben_geschlossen());
   }
 
 private:
@@ -169,23 +170,17 @@ public:
   }
   // The page closes its window. What it hasn't got yet was typed since it began to.
   void hinterlassen() {
-    const auto getippt = std::exchange(wartend_, {});
+    hinterlassene_ = std::exchange(wartend_, {});
+    if (!hat_tastatur()) hinterlassene_.clear();
     absagen();
     unterwegs_ = 0;
-    if (!hat_tastatur()) return;
-    schlusstaste.geschlossen();
-    hinterlassene_.clear();
-    for (const Ereignis& jedes : getippt)
-      if (art_von(jedes.get()) == Art::taste && !schlusstaste.ist(jedes.get()))
-        hinterlassene_.emplace_back(gdk_event_ref(jedes.get()));
-    hinterlassen_um_ = g_get_monotonic_time();
   }
   // Where the keyboard is and the page takes keys, they stay.
   void ankommen() {
     if (!bereit() || !hat_tastatur()) return;
-    const bool gleich = g_get_monotonic_time() - hinterlassen_um_ < nachklang * G_TIME_SPAN_MILLISECOND;
-    for (const auto& ereignis : std::exchange(hinterlassene_, {}))
-      if (gleich) nimm(ereignis.get());
+    const bool gleich = schlusstaste.eben_geschlossen();
+    for (const auto& jedes : std::exchange(hinterlassene_, {}))
+      if (gleich && art_von(jedes.get()) == Art::taste && !schlusstaste.ist(jedes.get())) nimm(jedes.get());
     if (erbe_ && von(erbe_)->bereit()) behalten();
     for (Reihenfolge* andere : alle_)
       if (andere->erbe_ == seite_) andere->behalten();
@@ -218,7 +213,9 @@ public:
     schlusstaste.gegeben(ereignis);
     gegebene_.emplace_back(gdk_event_ref(ereignis));
     if (gegebene_.size() > hoechstens_gegeben) gegebene_.pop_front();
-    if (art == Art::taste && (gdk_event_get_modifier_state(ereignis) & GDK_CONTROL_MASK)) akzent_lassen();
+    if (gdk_event_get_event_type(ereignis) == GDK_KEY_PRESS &&
+        (gdk_event_get_modifier_state(ereignis) & GDK_CONTROL_MASK))
+      akzent_lassen();
     // Before a click the page may still have to hear where the pointer is, and where it was.
     if (art == Art::klick && !unterwegs_) ++unterwegs_;
     unterwegs_art_ = art;
@@ -425,8 +422,7 @@ private:
   // Gets the keys until its window has the keyboard and its page takes them.
   WebKitWebView* erbe_ = nullptr;
   static inline std::set<Reihenfolge*> alle_;
-  static inline std::deque<Ereignis> hinterlassene_;  // of the window that has closed last
-  static inline gint64 hinterlassen_um_ = 0;
+  static inline std::deque<Ereignis> hinterlassene_;     // of the window that has closed last
   Ereignis gedrueckt_;                                   // a button, the last time
   bool haelt_still_ = false;                             // … and the hand hasn't moved since
   WebKitWebView* geoeffnet_ = nullptr;                   // the last window that was called for here
