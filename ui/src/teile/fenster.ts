@@ -18,8 +18,8 @@ export function halteTasten(um: 1 | -1 = 1): () => void {
 }
 
 /**
- * Whoever opens a window types on at once: from the press on the program keeps each key for it, until the page has
- * opened it. Whatever has to be found out before that belongs in here, too.
+ * Whoever opens or closes a window types on at once: from the press on the program keeps each key for the next one, until
+ * the page has done it. Whatever has to be found out before that belongs in here, too.
  */
 export async function mitDenTasten<T>(oeffne: () => Promise<T>): Promise<T> {
   const gib = halteTasten();
@@ -29,9 +29,6 @@ export async function mitDenTasten<T>(oeffne: () => Promise<T>): Promise<T> {
     gib();
   }
 }
-
-/** Whoever closes it goes on typing, too, in the one behind it. */
-export const schliesseFenster = () => mitDenTasten(befehle.fenster_schliessen);
 
 export async function oeffneFenster(art: Fensterart, titel: string, angaben: Record<string, string | null>) {
   const abfrage = new URLSearchParams({ fenster: art });

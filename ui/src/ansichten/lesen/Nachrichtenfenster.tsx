@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
-import { schliesseFenster } from "../../teile/fenster";
+import { mitDenTasten } from "../../teile/fenster";
 import { ladeOrdner } from "../../zustand/postfach";
 import { beiAenderung, starteStandtakt } from "../../zustand/takte";
 import { Editorort } from "../kalender/Editorort";
@@ -45,7 +45,7 @@ export function Nachrichtenfenster() {
   );
 }
 
-const schliesse = () => void schliesseFenster();
+const schliesse = () => void mitDenTasten(befehle.fenster_schliessen);
 
 async function beginne(id: string, konto: string | null): Promise<void> {
   const bekannt = konto ?? (await befehle.konto_aktuell().catch(() => null)) ?? "";

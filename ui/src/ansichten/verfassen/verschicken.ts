@@ -2,7 +2,7 @@ import type { Editor } from "@tiptap/react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
-import { allesOffen, schliesseFenster } from "../../teile/fenster";
+import { allesOffen } from "../../teile/fenster";
 import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
@@ -24,7 +24,7 @@ interface Fertiges {
 export async function schliesse(token: string): Promise<void> {
   await briefe.sichere(token, null);
   await allesOffen();
-  await schliesseFenster().catch(() => undefined);
+  await befehle.fenster_schliessen().catch(() => undefined);
 }
 
 /** True when the message may go out without a subject. */
