@@ -22,51 +22,77 @@ test("of very many recipients some stand there, and the one that is taken out go
   wurzel.unmount();
 });
 
-test("what ends a name takes the suggestion for it, also one that is still on its way, and leaves whole addresses", () => {
-  const ort = document.body.appendChild(document.createElement("div"));
-  const adressen = ["Johanna", "Max", "Maxi"].map((name) => ({
+/** A field into which somebody types; "\n" and "\t" are Enter and Tab. */
+function feld(namen: readonly string[], fest: readonly string[] = []) {
+  const adressen = namen.map((name) => ({
     name,
-    email: `${name.toLowerCase()}@x.de`,
+    email: `${name.toLowerCase().replace(/\W+/g, ".")}@x.de`,
     vertraut: false,
   }));
-  let jetzt: Empfaenger = { fest: ["anna@x.de"], text: "" };
-  let lade: (da: typeof adressen) => void;
+  const ort = document.body.appendChild(document.createElement("div"));
+  let jetzt: Empfaenger = { fest, text: "" };
+  let setze: (da: typeof adressen) => void;
   function Feld() {
     const [wert, setWert] = useState(jetzt);
     const [geladene, setGeladene] = useState<typeof adressen | null>(null);
-    [jetzt, lade] = [wert, setGeladene];
+    [jetzt, setze] = [wert, setGeladene];
     return <Empfaengerfeld name="An" wert={wert} onWert={setWert} adressen={geladene} />;
   }
   const wurzel = createRoot(ort);
   flushSync(() => wurzel.render(<Feld />));
   const eingabe = ort.querySelector("input")!;
-  const setze = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!;
-  const tippe = (text: string) => {
-    for (const zeichen of text) {
-      if (zeichen === "\n" || zeichen === "\t") {
-        const key = zeichen === "\n" ? "Enter" : "Tab";
-        flushSync(() => eingabe.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true })));
-      } else {
-        setze.call(eingabe, eingabe.value + zeichen);
-        flushSync(() => eingabe.dispatchEvent(new Event("input", { bubbles: true })));
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!;
+  return {
+    ort,
+    wert: () => jetzt,
+    lade: () => flushSync(() => setze(adressen)),
+    tippe(text: string) {
+      for (const zeichen of text) {
+        if (zeichen === "\n" || zeichen === "\t") {
+          const key = zeichen === "\n" ? "Enter" : "Tab";
+          flushSync(() => eingabe.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true })));
+        } else {
+          set!.call(eingabe, eingabe.value + zeichen);
+          flushSync(() => eingabe.dispatchEvent(new Event("input", { bubbles: true })));
+        }
       }
-    }
+    },
+    ende: () => wurzel.unmount(),
   };
+}
+
+test("what ends a name takes the suggestion for it, also one that is still on its way, and leaves whole addresses", () => {
+  const { ort, wert, lade, tippe, ende } = feld(["Johanna", "Max", "Maxi"], ["anna@x.de"]);
   tippe("joh\nkurt\nmax@x.de\n");
-  flushSync(() => lade(adressen));
+  lade();
   const erste = ["anna@x.de", "Johanna <johanna@x.de>", "kurt", "max@x.de"];
-  expect(jetzt.fest).toEqual(erste);
+  expect(wert().fest).toEqual(erste);
   tippe("max,");
   tippe("Weidner, Jonas <j@x.de>,");
   tippe("max@x,de\t");
   const weitere = ["Maxi <maxi@x.de>", '"Weidner, Jonas" <j@x.de>', "max@x,de"];
-  expect(jetzt.fest).toEqual([...erste, ...weitere]);
+  expect(wert().fest).toEqual([...erste, ...weitere]);
   // One that is taken back into the text stays the same person.
   flushSync(() =>
     ort.querySelector(".qd-person")!.dispatchEvent(new MouseEvent("dblclick", { bubbles: true })),
   );
-  expect(jetzt.text).toBe("anna@x.de");
+  expect(wert().text).toBe("anna@x.de");
   tippe("\n");
-  expect(jetzt.fest).toEqual([...erste.slice(1), ...weitere, "anna@x.de"]);
-  wurzel.unmount();
+  expect(wert().fest).toEqual([...erste.slice(1), ...weitere, "anna@x.de"]);
+  ende();
+});
+
+test.each([
+  ["weidner, jonas\t", '"Weidner, Jonas" <weidner.jonas@x.de>'],
+  ["Weidner, Jonas;", '"Weidner, Jonas" <weidner.jonas@x.de>'],
+  ["Weidner, Paul <paul@neu.example>\n", '"Weidner, Paul" <paul@neu.example>'],
+])("the comma in %j belongs to the name", (getippt, eintrag) => {
+  for (const wann of ["davor", "danach"]) {
+    const { wert, lade, tippe, ende } = feld(["Weidner Bau GmbH", "Weidner, Jonas", "Meier, Jonas"]);
+    if (wann === "davor") lade();
+    tippe(getippt);
+    lade();
+    expect(wert().fest, wann).toEqual([eintrag]);
+    ende();
+  }
 });

@@ -15,6 +15,7 @@ import {
   adresseVon,
   beschriftung,
   dazu,
+  endetAmKomma,
   ergaenzt,
   istAbgeschlossen,
   istAdresse,
@@ -108,9 +109,10 @@ export function Empfaengerfeld({
   }, [geladene]);
 
   const tippe = (text: string, e: Event) => {
-    // Without a suggestion the comma may be that of "Surname, First name", and in an address a slip for the dot.
-    if (/^[^@]*,$|;$/.test(text) && text.slice(0, -1) === wert.text && (gewaehlt || !geladene))
-      return nimmGetipptes();
+    const nimmt = text.endsWith(",")
+      ? gewaehlt && endetAmKomma(adressen, gewaehlt, wert.text)
+      : text.endsWith(";") && (gewaehlt || !geladene);
+    if (nimmt && text.slice(0, -1) === wert.text) return nimmGetipptes();
     setOffen(true);
     setStelle(wirktFertig(text) ? -1 : 0);
     const neu = beginnt(e as InputEvent) || !wert.text;

@@ -1,7 +1,7 @@
 // Recipients as they are typed: "Name <address>" or a bare address.
 
 import { alsEintrag, anblick, hatFremdeSchrift, mitName, UMKEHR, zeigbarerName } from "../../grund/namen";
-import { wortsuche } from "../../grund/wortsuche";
+import { schreibweisen, wortsuche } from "../../grund/wortsuche";
 import type { Adresse, BekannteAdresse } from "../../typen";
 
 export function adresseVon(eintrag: string): string {
@@ -145,6 +145,17 @@ export function schlageVor(alle: readonly Adresse[], text: string, schon: readon
     if (vorn.length === VORSCHLAEGE) break;
   }
   return [...vorn, ...hinten].slice(0, VORSCHLAEGE);
+}
+
+/**
+ * Whether a comma behind what was typed takes the suggestion. In "Surname, First name" it belongs to the name, and in an
+ * address it may be a slip for the dot.
+ */
+export function endetAmKomma(alle: readonly Adresse[], vorschlag: Adresse, text: string): boolean {
+  const getippt = schreibweisen(text.trim());
+  const beginnt = ({ name }: Adresse, danach = "") =>
+    schreibweisen(name ?? "").some((n, i) => n.startsWith(getippt[i]! + danach));
+  return !text.includes("@") && beginnt(vorschlag) && !alle.some((a) => beginnt(a, ","));
 }
 
 /** For whoever was faster than the addresses: the suggestion that would have stood first. */
