@@ -7,6 +7,7 @@
 
 #include "base/unicode.h"
 #include "core/html_stuecke.h"
+#include "core/html_zeichen.h"
 #include "core/texte.h"
 #include "core/textform.h"
 #include "core/unterschied.h"
@@ -195,6 +196,62 @@ private:
   std::vector<Marke> alle_;
 };
 
+struct Verweis {
+  size_t von, innen, ende, bis;  // its tags, and what stands between them
+  std::string ziel, worte;       // with an address that stands in the line behind them
+};
+
+std::vector<Verweis> verweise(std::string_view html) {
+  std::vector<Verweis> alle;
+  bool offen = false;
+  for (HtmlStuecke stuecke(html); stuecke.weiter();) {
+    const bool anfang = stuecke.art() == HtmlStuecke::Art::anfang;
+    if ((!anfang && stuecke.art() != HtmlStuecke::Art::ende) || stuecke.name() != "a") continue;
+    const size_t von = static_cast<size_t>(stuecke.quelle().data() - html.data()),
+                 bis = von + stuecke.quelle().size();
+    if (anfang) {
+      alle.push_back({von, bis, bis, bis, "", ""});
+      for (const auto& [name, wert] : stuecke.attribute())
+        if (base::equal_ignoring_ascii_case(name, "href")) alle.back().ziel = base::trim(html_attribut(wert));
+    } else if (offen) {
+      Verweis& dieser = alle.back();
+      const std::string_view danach = html.substr(bis), zeile = danach.substr(0, danach.find('<'));
+      dieser.ende = von;
+      dieser.bis = bis;
+      dieser.worte = html.substr(dieser.innen, von - dieser.innen);
+      if (zeile.contains("http"))
+        dieser.worte += zeile;
+      else if (dieser.worte.starts_with("http"))  // it goes on there
+        dieser.worte += zeile.substr(0, zeile.find_first_of(" \n"));
+    }
+    offen = anfang;
+  }
+  return alle;
+}
+
+// Whoever has replaced the words of a link, or typed another address behind them, doesn't want it any more.
+// Words that now stand where another one was take their own link along.
+std::string ohne_ersetzte_verweise(std::string_view vorher, const std::string& html, std::string_view text) {
+  const auto davor = verweise(vorher), danach = verweise(html);
+  if (davor.size() != danach.size()) return html;  // half a tag has become a whole one
+  std::string ergebnis;
+  size_t bis_hier = 0;
+  for (size_t i = 0; i < danach.size(); ++i) {
+    const auto& [von, innen, ende, bis, ziel, worte] = danach[i];
+    if (worte == davor[i].worte || ziel.empty()) continue;
+    size_t eigener = 0;
+    while (eigener < davor.size() && (davor[eigener].worte != worte || danach[eigener].worte == worte))
+      ++eigener;
+    const bool umgezogen = eigener < davor.size();
+    if (!umgezogen && text.contains("<" + ziel + ">")) continue;
+    ergebnis.append(html, bis_hier, von - bis_hier);
+    if (umgezogen) ergebnis += vorher.substr(davor[eigener].von, davor[eigener].innen - davor[eigener].von);
+    ergebnis.append(html, innen, (umgezogen ? bis : ende) - innen);
+    bis_hier = bis;
+  }
+  return ergebnis.append(html, bis_hier);
+}
+
 }  // namespace
 
 std::string nachgetragen(std::string_view vorher, std::string_view neu, std::string_view dort) {
@@ -336,7 +393,7 @@ std::string html_mit_text(std::string_view html, std::string_view text) {
     bis_hier += quelle.size();
   }
   bis(html.size());
-  return ergebnis;
+  return ohne_ersetzte_verweise(html, ergebnis, neu);
 }
 
 }  // namespace tamrek_core

@@ -88,9 +88,41 @@ TEST(HtmlMitText, ChangesTheWordsAndNothingElse) {
       {"<b>Kuchen</b> mit!", "Kuchen!", "<b>Kuchen</b>!"},
       {"<b>Kuchen</b> mit Eis", "Kuchen ohne Eis", "<b>Kuchen</b> ohne Eis"},
       {"<img src=x>", "Text", "<img src=x>Text"},
+      {"<a href=x", "A\nB", "<a href=xA<br>B"},
       {"Größe", "Grüße", "Grüße"},
   };
   for (const auto& [html, text, danach] : faelle) EXPECT_EQ(html_mit_text(html, text), danach);
+}
+
+// Guests read the one and click on the other.
+TEST(HtmlMitText, ALinkThatWasReplacedGoesAndOneThatMovedStays) {
+  constexpr const char* alt = "https://b.example/join/4711";
+  const std::string einladung =
+      "<p>Agenda</p><p><a href=\"" + std::string(alt) + "\"><b>Jetzt teilnehmen</b></a></p>";
+  const std::pair<std::string, std::string> faelle[] = {
+      {"Raum 5", "Raum 5"},
+      {"Jetzt teilnehmen <https://b.example/join/47112>", "Jetzt teilnehmen <https://b.example/join/47112>"},
+      {"Jetzt teilnehmen: https://neu.example", "Jetzt teilnehmen: https://neu.example"},
+      {"Hier <https://neu.example>", "Hier <https://neu.example>"},
+      {"Hier <https://b.example/join/4711>", "Hier <https://b.example/join/4711>"},
+      // From a text without addresses.
+      {"Jetzt teilnehmen", "Jetzt teilnehmen <https://b.example/join/4711>"},
+  };
+  for (const auto& [text, danach] : faelle)
+    EXPECT_EQ(text_mit_verweisen(html_mit_text(einladung, "Agenda\n" + text)), "Agenda\n" + danach);
+
+  const std::string raeume =
+      "<ul><li><a href=\"https://a.example\">Raum 1</a></li><li><a href=\"https://b.example\">Raum "
+      "2</a></li></ul>";
+  for (const char* text : {"Raum 2 <https://b.example>\nRaum 1 <https://a.example>", "Raum 2\nRaum 1"})
+    EXPECT_EQ(text_mit_verweisen(html_mit_text(raeume, text)),
+              "Raum 2 <https://b.example>\nRaum 1 <https://a.example>");
+  EXPECT_EQ(html_mit_text("<a href=\"https://b.example/1\">https://b.example/1</a>", "https://b.example/12"),
+            "https://b.example/12");
+  // What stood behind a link before is no new address.
+  constexpr const char* alter = "<a href=\"https://x.example/1\">x.example</a> &lt;https://x.example&gt;<br>";
+  EXPECT_EQ(html_mit_text(std::string(alter) + "Alt", "x.example <https://x.example>\nNeu"),
+            std::string(alter) + "Neu");
 }
 
 // Whatever is changed where, the page says afterwards what was typed.
