@@ -76,14 +76,30 @@ bool ist_schlicht(std::string_view wert) {
   return true;
 }
 
+// A picture goes, and the colour beside it stays: what is written there may be white.
+std::string ohne_bilder(std::string_view stil) {
+  const std::string klein = base::lower_ascii(stil);
+  std::string ohne;
+  size_t hier = 0;
+  for (size_t von; (von = klein.find("url(", hier)) != klein.npos;) {
+    ohne.append(stil, hier, von - hier) += ' ';
+    size_t ende = von + 4;
+    if (klein[ende] == '"' || klein[ende] == '\'') ende = klein.find(klein[ende], ende + 1);
+    hier = std::min(klein.find(')', ende), klein.size() - 1) + 1;
+  }
+  return ohne.append(stil, hier);
+}
+
 // The declarations of listed properties.
 std::string sicherer_stil(std::string wert) {
+  wert = ohne_bilder(wert);
   std::ranges::replace_if(
       wert, [](char c) { return std::string_view("\t\n\f\r").contains(c); }, ' ');
   std::string stil;
   for (const std::string_view angabe : base::split(wert, ';')) {
     const size_t punkte = angabe.find(':');
-    if (punkte == angabe.npos || !ist_schlicht(angabe.substr(punkte + 1)) ||
+    if (punkte == angabe.npos || base::blank(angabe.substr(punkte + 1)) ||
+        !ist_schlicht(angabe.substr(punkte + 1)) ||
         !steht_in(erlaubt().stile, base::lower_ascii(base::trim(angabe.substr(0, punkte)))))
       continue;
     if (!stil.empty()) stil += "; ";

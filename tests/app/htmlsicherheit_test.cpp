@@ -58,6 +58,9 @@ TEST(Htmlsicherheit, KeepsFormattingAndNothingThatActs) {
        "<p style=\"color:red\">1</p><p>2</p><p "
        "style=\"font-family:Curlz\">3</p>"
        "<p>4</p><p>5</p><p>6</p>"},
+      {"<p style=\"background:#0b3d91 URL(data:image/png;base64,AA==) "
+       "repeat;color:#fff;background:url('x(1).png')\">1",
+       "<p style=\"background:#0b3d91   repeat; color:#fff\">1</p>"},
       {"<p style='display:block;-webkit-transform:scale(9);z-index:9;margin:1px 0;--a:url(x);color:var(--a)'>"
        "1</p><p style='background:linear-gradient(red,rgba(0,0,0,.5));animation:a;list-style:image-set(\"x\" "
        "1x);box-shadow:0 0 9px red'>2</p>",

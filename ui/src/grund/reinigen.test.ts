@@ -61,6 +61,11 @@ describe("HTML for the editors", () => {
       '<body style="color: white; cursor: none"><p>a</p></body>',
       '<div style="color: white"><p>a</p></div>',
     ],
+    [
+      "keeps the colour below a picture",
+      `<p style="background: #0b3d91 URL(data:image/png;base64,AA==) repeat; color: #fff; background-image: url('x(1).png')">a</p>`,
+      '<p style="background: #0b3d91   repeat; color: #fff">a</p>',
+    ],
     ["keeps what is struck out", "<del>9</del> 10", "<del>9</del> 10"],
     ["drops what isn't shown", '<p style="color: red; display: none">a</p><i hidden>b</i>', ""],
   ])("%s", (_, roh, rein) => {

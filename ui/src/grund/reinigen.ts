@@ -21,11 +21,14 @@ const TEILE = new RegExp(
   "gi",
 );
 
+/** A picture goes, and the colour beside it stays: what is written there may be white. */
+const BILD = /url\((?:"[^"]*"?|'[^']*'?)?[^)]*\)?/gi;
+
 /** The allowed declarations of a style, as every browser reads them; null when nothing remains. */
 export function reinerStil(stil: string): string | null {
-  const reste = angabenIn(stil.replace(/[\t\n\f\r]+/g, " ")).filter(
+  const reste = angabenIn(stil.replace(BILD, " ").replace(/[\t\n\f\r]+/g, " ")).filter(
     ({ name, wert }) =>
-      STILE.has(name) && !/\p{Cc}/u.test(wert) && !/[\\"'()*:@{}]/.test(wert.replace(TEILE, "")),
+      wert && STILE.has(name) && !/\p{Cc}/u.test(wert) && !/[\\"'()*:@{}]/.test(wert.replace(TEILE, "")),
   );
   return reste.map((a) => a.text).join("; ") || null;
 }
