@@ -341,6 +341,10 @@ Result<void> Speicher::entscheiden(int64_t gespraech, int64_t aktion, bool ja, i
 
 namespace {
 
+constexpr const char* noch_nicht_zu_sehen =
+    "Diese Vorschau war noch nicht ganz zu sehen. Bitte prüfe sie und entscheide sie mit ihren "
+    "Schaltflächen. Ich habe nichts freigegeben.";
+
 // The card that a yes or no without a number is about, or what the program says to it. Neither: it answers no
 // card, but the assistant.
 struct Gemeint {
@@ -380,10 +384,7 @@ Result<Gemeint> gemeinte_karte(Speicher& speicher, int64_t gespraech, int64_t ge
   }
   // What appeared while he wrote he can't say yes to, nor to a card whose end he hasn't come to. A no is to
   // what he has ordered, whether he has read it or not.
-  if (ungesehen && ja)
-    return Gemeint{.einwand =
-                       "Diese Vorschau war noch nicht ganz zu sehen. Bitte prüfe sie und entscheide sie mit "
-                       "ihren Schaltflächen. Ich habe nichts freigegeben."};
+  if (ungesehen && ja) return Gemeint{.einwand = noch_nicht_zu_sehen};
   if (!bestellt)
     return Gemeint{.einwand =
                        "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren "
@@ -414,7 +415,7 @@ Result<void> Speicher::annehmen(const Eingabe& eingabe, int64_t now,
     if (!gemeint.karte && antwort.empty()) return beantworten(eingabe, id, now);
     if (gemeint.karte)
       antwort = art == Entscheidung::Art::neu ? TRY(erneut(gespraech, *gemeint.karte, id, now))
-                                              : TRY(getippt(gespraech, *gemeint.karte, ja, id, now));
+                                              : TRY(getippt(eingabe, *gemeint.karte, ja, id, now));
     if (!antwort.empty()) TRY(nachricht(gespraech, "assistent", antwort, now, id));
     return {};
   });
@@ -452,11 +453,15 @@ Result<void> Speicher::beantworten(const Eingabe& eingabe, int64_t frage, int64_
                  now, frage);
 }
 
-Result<std::string> Speicher::getippt(int64_t gespraech, int64_t karte, bool ja, int64_t frage, int64_t now) {
-  if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM nachrichten WHERE rolle='freigabe' AND "
-                          "json_valid(text) AND json_extract(text,'$.id')=? AND gespraech=?)",
-                          karte, gespraech)))
-    return "Für diese Freigabe liegt keine Vorschau im Chat vor. Bitte neu vorbereiten lassen.";
+Result<std::string> Speicher::getippt(const Eingabe& eingabe, int64_t karte, bool ja, int64_t frage,
+                                      int64_t now) {
+  const auto vorschau =
+      TRY(db_->first<int64_t>("SELECT id FROM nachrichten WHERE rolle='freigabe' AND json_valid(text) AND "
+                              "json_extract(text,'$.id')=? AND gespraech=?",
+                              karte, eingabe.gespraech.value_or(allgemein)));
+  if (!vorschau) return "Für diese Freigabe liegt keine Vorschau im Chat vor. Bitte neu vorbereiten lassen.";
+  // Whoever wrote it before the card was there had its number from somebody else.
+  if (ja && eingabe.gesehen && *vorschau > *eingabe.gesehen) return noch_nicht_zu_sehen;
   TRY(db_->run("SAVEPOINT entscheidung"));  // a decision that fails leaves nothing of itself
   const auto entschieden = entscheidung(karte, ja, frage, now);
   if (!entschieden) TRY(db_->run("ROLLBACK TO entscheidung"));

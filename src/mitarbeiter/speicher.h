@@ -48,7 +48,7 @@ struct Eingabe {
   std::string text;
   std::optional<int64_t> gespraech;
   std::optional<base::Json> kontext;
-  std::optional<int64_t> gesehen;  // the last message that stood before him: a bare "ja" can only mean that
+  std::optional<int64_t> gesehen;  // the last message that stood before him: a yes is to no later one
   // He clicked on a sentence that an answer offered. It approves nothing, whatever it says, and counts as the
   // assistant's words wherever only the user's own do.
   bool vorgeschlagen = false;
@@ -223,7 +223,7 @@ private:
   // A message of the user, `frage`, that is an order, a decision on a card, or asks to see one once more.
   // The last two give back what the program says to it.
   Result<void> beantworten(const Eingabe& eingabe, int64_t frage, int64_t now);
-  Result<std::string> getippt(int64_t gespraech, int64_t karte, bool ja, int64_t frage, int64_t now);
+  Result<std::string> getippt(const Eingabe& eingabe, int64_t karte, bool ja, int64_t frage, int64_t now);
   Result<std::string> erneut(int64_t gespraech, int64_t karte, int64_t frage, int64_t now);
 
   std::unique_ptr<tamrek_store::Datenbank> db_;

@@ -263,6 +263,23 @@ TEST_F(Assistentenspeicher, AYesWrittenBeforeTheCardAppearedIsNotForIt) {
   EXPECT_EQ(status_von(karte), "bestaetigt");
 }
 
+// A model that obeys strangers may have told him the number beforehand.
+TEST_F(Assistentenspeicher, ANumberIsNoYesToACardThatWasNotSeen) {
+  const int64_t erste = freigabe_offen(), bis_hier = ok(speicher.verlauf(hier, 1))[0].id;
+  const int64_t zweite = freigabe_offen();
+  const auto ja_zu = [&](int64_t karte, std::optional<int64_t> gesehen) {
+    ok(speicher.annehmen(
+        {.text = "Freigabe " + std::to_string(karte) + ": ja", .gespraech = hier, .gesehen = gesehen},
+        jetzt));
+    return status_von(karte);
+  };
+  EXPECT_EQ(ja_zu(erste, 0), "freigabe");
+  EXPECT_EQ(ja_zu(zweite, bis_hier), "freigabe");
+  EXPECT_THAT(letzte_nachricht(), HasSubstr("noch nicht ganz zu sehen"));
+  EXPECT_EQ(ja_zu(erste, bis_hier), "bestaetigt");
+  EXPECT_EQ(ja_zu(zweite, std::nullopt), "bestaetigt") << "its own button";
+}
+
 TEST_F(Assistentenspeicher, ANoNeedsNotHaveSeenAllOfTheCard) {
   const int64_t karte = freigabe_offen();
   ok(speicher.annehmen(

@@ -76,8 +76,8 @@ type Genauer = Zeilen<{
   ki_laenge_setzen: { nimmt: { laenge: D.Laenge } };
   ki_umfang_setzen: { nimmt: { umfang?: "aus" | "knopf" | "voll" | null } };
 
-  // Assistant (main window only). `gesehen` is the last message that the user had before his eyes: a bare "ja" can
-  // only mean that one.
+  // Assistant (main window only). `gesehen` is the last message that the user had before his eyes: a yes is to no
+  // later one. Null with the card's own button.
   agent_stand: { gibt: A.Assistentenstand };
   agent_senden: { nimmt: { kontext?: Record<string, string> | null } };
   agent_export: { gibt: { aktionen: A.Aktion[]; nachrichten: A.Chatnachricht[] } };

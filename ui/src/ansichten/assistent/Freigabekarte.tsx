@@ -23,7 +23,9 @@ function useRechtzeitig(bis: number): boolean {
 }
 
 function Freigabeknopf({ id }: { id: number }) {
-  const { bereit, knopf } = useJawort(() => sende(`Freigabe ${id}: ja bitte senden`));
+  const { bereit, knopf } = useJawort(() =>
+    sende(`Freigabe ${id}: ja bitte senden`, null, { gesehen: null }),
+  );
   useEffect(() => {
     if (!bereit) return;
     ruhende.add(id);

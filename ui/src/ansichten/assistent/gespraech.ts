@@ -278,15 +278,15 @@ let davor: Promise<unknown> = Promise.resolve();
 
 /**
  * Sends exactly this text, after all earlier ones. False when the program did not take it. `vorgeschlagen`: the
- * assistant's words, which approve nothing. `mitFremdem`: something was pasted into it.
+ * assistant's words, which approve nothing. `mitFremdem`: something was pasted into it. `gesehen`: how far the user has
+ * read, or null for a card's own button.
  */
 export function sende(
   text: string,
   mail: Mailbezug | null = null,
-  { vorgeschlagen = false, mitFremdem = false } = {},
+  { vorgeschlagen = false, mitFremdem = false, gesehen = gesehenBis(chat.lies()) as number | null } = {},
 ): Promise<boolean> {
-  const { gespraech } = chat.lies();
-  const gesehen = gesehenBis(chat.lies()) || null;
+  const { gespraech, nachrichten } = chat.lies();
   // What is made without naming a mailbox belongs to this one, as if he had made it by hand, unless others read
   // there.
   const postfach = mail?.konto ?? arbeitskonto();
@@ -296,7 +296,7 @@ export function sende(
   const gesendet = melden(async () => {
     await davor;
     // The page may not have heard of a new conversation's state yet.
-    const vorher = gesehen ? null : await befehle.agent_stand({ gespraech }).catch(() => null);
+    const vorher = nachrichten.length ? null : await befehle.agent_stand({ gespraech }).catch(() => null);
     const titel = vorher?.gespraeche.find((g) => g.id === gespraech)?.titel;
     const kontext = mail && kontextAus(mail);
     await befehle.agent_senden({
