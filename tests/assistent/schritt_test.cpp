@@ -761,6 +761,12 @@ TEST_F(Assistent, IsToldOfTheTaskThatIsThereAlready) {
               ElementsAre("Angebot schicken am Tag", "Plan prüfen"));
   EXPECT_THAT(legt_an({{"titel", "Den Plan ansehen"}, {"quelle", plan}}),
               ElementsAre("Angebot schicken am Tag", "Plan prüfen am Tag"));
+  // Entered by hand, it has no message, and is the one that this message asks for.
+  const std::string rechnung = mail("bernd@kunde.example", "Rechnung", "Bitte zahlen.");
+  EXPECT_THAT(legt_an({{"titel", "Angebot schicken"}, {"quelle", rechnung}}),
+              ElementsAre("Angebot schicken am Tag", "Plan prüfen am Tag"));
+  EXPECT_THAT(legt_an({{"titel", "Plan prüfen"}, {"quelle", rechnung}}),
+              ElementsAre("Angebot schicken am Tag", "Plan prüfen", "Plan prüfen am Tag"));
 }
 
 // Users know their entries, and no tools.

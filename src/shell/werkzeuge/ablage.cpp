@@ -231,10 +231,14 @@ Result<std::optional<tamrek_core::Task>> schon_da(const Ruf& ruf, Postfach& post
   const auto bisher = ruf.gang->speicher.bisher(ruf.gang->id, ruf.name);
   if (!bisher) return std::unexpected(bisher.error().text());
   const auto form = [](const string& titel) { return base::lower(base::collapse_space(titel)); };
-  for (auto& jede : TRY(neu.quelle ? aufgaben_der_nachricht(postfach.store(), *neu.quelleKonto, *neu.quelle)
-                                   : offene_aufgaben(postfach.store(), postfach.konto(), alle)))
-    if ((neu.quelle || form(jede.title) == form(neu.titel)) &&
-        std::ranges::none_of(*bisher, [&](const mitarbeiter::Frueheres& seines) {
+  auto aufgaben = neu.quelle ? TRY(aufgaben_der_nachricht(postfach.store(), *neu.quelleKonto, *neu.quelle))
+                             : std::vector<tamrek_core::Task>();
+  // Two that come from a message each may have the same title.
+  for (auto& jede : TRY(offene_aufgaben(postfach.store(), postfach.konto(), alle)))
+    if (form(jede.title) == form(neu.titel) && !(neu.quelle && jede.source_message))
+      aufgaben.push_back(std::move(jede));
+  for (auto& jede : aufgaben)
+    if (std::ranges::none_of(*bisher, [&](const mitarbeiter::Frueheres& seines) {
           return seines.selbst && seines.aktion.ergebnis["kennung"] == Json(jede.id);
         }))
       return std::move(jede);
@@ -268,9 +272,11 @@ Ausgang aufgaben_speichern(const Ruf& ruf, const Argumente& argumente) {
          {"faelligMs", da->due_at},
          {"erledigt", da->completed},
          {"bereitsVorhanden", true},
-         {"hinweis", std::string("Keine doppelte Aufgabe angelegt. Soll diese anders sein, ändere sie mit "
-                                 "ihrer Kennung.") +
-                         (neu.quelle ? " Will der Nutzer eine weitere, lass „quelle\" weg." : "")}});
+         {"hinweis",
+          std::string("Keine doppelte Aufgabe angelegt. Soll diese anders sein, ändere sie mit "
+                      "ihrer Kennung.") +
+              (neu.quelle && da->source_message ? " Will der Nutzer eine weitere, lass „quelle\" weg."
+                                                : "")}});
   Json ergebnis = Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu))}});
   ++*ruf.state.sync_stand;
   return ergebnis;
