@@ -48,9 +48,14 @@ Result<std::optional<MessageRow>> message_row(Store& store, std::string_view acc
                                       account, id);
 }
 
+// Message ?2 of mailbox ?1, whatever it is called by now: it can get another id between two questions.
+#define DIESE_NACHRICHT                                                                              \
+  "account = ?1 AND id = coalesce((SELECT heute FROM kennungen WHERE account = ?1 AND frueher = ?2 " \
+  "AND heute <> ''), ?2)"
+
 Result<std::optional<MessageRow>> gezeigte_nachricht(Store& store, std::string_view account,
                                                      std::string_view id) {
-  return message_row(store, account, TRY(heutige_kennung(store, account, id)));
+  return store.db().first<MessageRow>(Sql::aus<[] { return ganze_zeile(DIESE_NACHRICHT); }>(), account, id);
 }
 
 Result<std::vector<std::string>> verweise(Store& store, std::string_view account, std::string_view id) {
@@ -107,7 +112,7 @@ Result<std::optional<std::string>> absender_von(Store& store, std::string_view a
 Result<Empfaenger> empfaenger_von(Store& store, std::string_view account, std::string_view id) {
   Empfaenger empfaenger;
   TRY(store.db().each(
-      "SELECT an_liste, cc_liste, bcc_liste FROM messages WHERE account = ?1 AND id = ?2",
+      "SELECT an_liste, cc_liste, bcc_liste FROM messages WHERE " DIESE_NACHRICHT,
       [&](Row& row) {
         row.read(json_oder_leer(empfaenger.to), json_oder_leer(empfaenger.cc),
                  json_oder_leer(empfaenger.bcc));

@@ -138,6 +138,25 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }
 
+// A saved draft, say, of which its server has just heard.
+TEST(Gleichzeitig, AMessageIsThereWhileItGetsAnotherId) {
+  const Ordner ordner;
+  Store einer = ok(Store::open(ordner.datei())), anderer = ok(Store::open(ordner.datei()));
+  ok(upsert_message(einer, nachricht("0")));
+  std::atomic<bool> fertig = false;
+  std::jthread schreiber([&] {
+    for (int i = 0; i < 200; ++i)
+      ok(umbenennen(einer, Eintragsart::mail, "konto", std::to_string(i), std::to_string(i + 1)));
+    fertig = true;
+  });
+  int fehlte = 0;
+  while (!fertig) {
+    const auto da = ok(gezeigte_nachricht(anderer, "konto", "0"));
+    fehlte += !da || ok(empfaenger_von(anderer, "konto", da->id)).to.empty() ? 1 : 0;
+  }
+  EXPECT_EQ(fehlte, 0);
+}
+
 TEST(Gleichzeitig, OthersWriteWhileSomebodyWaitsForTheDisk) {
   const Ordner ordner;
   Store einer = ok(Store::open(ordner.datei())), anderer = ok(Store::open(ordner.datei()));
