@@ -344,53 +344,73 @@ TEST_F(Postausgang, ADiscardedLetterGivesItsDraftBack) {
 
 // A server that takes nothing of it takes no draft either.
 TEST_F(Postausgang, ARefusedLetterThatIsDiscardedIsADraftAsItWasLast) {
-  identitaet->sign_in_as(anna);
-  const struct {
-    std::function<bool()> verbinden;
+  struct Fall {
+    std::string konto;
     server::HttpServer& dienst;
     const char* abgelehnt;
-    size_t dort;
-  } faelle[] = {{[&] { return exchange().has_value(); }, ews, "SendItem", 1},
-                {[&] { return exchange().has_value(); }, ews, "CreateItem", 0},
-                {[&] { return microsoft().has_value(); }, graph, "/send", 1}};
-  size_t gesendet = 0;
-  for (const auto& [verbinden, dienst, abgelehnt, dort] : faelle) {
-    SCOPED_TRACE(abgelehnt);
-    starten(3000);
-    ASSERT_TRUE(verbinden());
-    rufen("sync_now");
-    Json brief;
-    ASSERT_NO_FATAL_FAILURE(sichere_entwurf(brief));
-    brief.set("html", "<p>Anbei der Plan.</p>");
-    brief.set(
+    server::Mailbox& dort;
+    Json brief = {};
+  } faelle[] = {{anna, ews, "SendItem", box},
+                {"carla@firma.example", graph, "/send", site.add_mailbox("carla@firma.example", "Carla")},
+                {"team@firma.example", ews, "CreateItem", site.add_mailbox("team@firma.example", "Team")}};
+  starten(3000);
+  for (const Fall& fall : faelle) {
+    identitaet->sign_in_as(fall.konto);
+    ASSERT_TRUE(&fall.dienst == &ews ? exchange("geheim", fall.konto) : microsoft(fall.konto));
+  }
+  rufen("sync_now");
+  const auto entwurf = [&](const Fall& fall) {
+    const Json id = rufen("messages", {{"konto", fall.konto}}).at(0)["id"];
+    return rufen("entwurf_oeffnen", {{"id", id}, {"konto", fall.konto}});
+  };
+  const auto geht_weiter = [&](Fall& fall) {
+    const Json da = entwurf(fall);
+    fall.brief.set(
+        "ersetzt",
+        Json::object({{"konto", fall.konto}, {"id", da["nachricht"]["id"]}, {"fassung", da["fassung"]}}));
+  };
+  for (Fall& fall : faelle) {
+    SCOPED_TRACE(fall.abgelehnt);
+    fall.brief = Json::object({{"konto", fall.konto},
+                               {"an", Json::list({"bernd@kunde.example"})},
+                               {"betreff", "Angebot"},
+                               {"html", "<p>Anbei.</p>"}});
+    programm->rufen("entwurf_speichern", fall.brief);
+    ASSERT_TRUE(bald([&] { return fall.dort.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+    geht_weiter(fall);
+    fall.brief.set("html", "<p>Anbei der Plan.</p>");
+    fall.brief.set(
         "anhaenge",
         Json::list({Json::object({{"name", "Plan.pdf"}, {"art", "application/pdf"}, {"daten", "QUJD"}})}));
-    dienst.fault({.kind = server::Fault::Kind::refuse, .match = abgelehnt, .status = 400, .times = -1});
-    programm->rufen("senden", brief);
-    ASSERT_TRUE(bald([&] { return rufen("postausgang").at(0)["versuche"] != Json(0); }));
-    const Json marke = rufen("postausgang").at(0)["marke"];
-    EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}, {"vielleichtGesendet", false}}), Json(true));
-    const auto entwurf = [&] {
-      return rufen("entwurf_oeffnen", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}})["nachricht"];
-    };
-    EXPECT_TRUE(bald([&] { return entwurf()["html"].text_or().contains("Anbei der Plan."); }));
-    EXPECT_EQ(entwurf()["anhaenge"].size(), 1u);
-    EXPECT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 1 - dort; }));
-    EXPECT_EQ(rufen("messages", {{"konto", anna}}).size(), 1 + gesendet);
-    programm->abbrechen();
-
-    dienst.clear_faults();
-    starten(3000);
-    EXPECT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
-    const Json offen = rufen("entwurf_oeffnen", {{"id", nachricht("Angebot")["id"]}, {"konto", anna}});
-    brief.set(
-        "ersetzt",
-        Json::object({{"konto", anna}, {"id", offen["nachricht"]["id"]}, {"fassung", offen["fassung"]}}));
-    programm->rufen("senden", brief);
-    EXPECT_TRUE(bald([&] { return box.count("drafts") == 0 && rufen("postausgang").size() == 0; }));
-    EXPECT_EQ(versandt().size(), ++gesendet);
-    programm->abbrechen();
+    fall.dienst.fault(
+        {.kind = server::Fault::Kind::refuse, .match = fall.abgelehnt, .status = 400, .times = -1});
+    programm->rufen("senden", fall.brief);
+    // It is refused once nothing of it is left there.
+    Json auftrag;
+    ASSERT_TRUE(bald([&] {
+      auftrag = rufen("postausgang").at(0);
+      return auftrag["versuche"] != Json(0) && auftrag["vielleichtGesendet"] == Json(false);
+    }));
+    EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", auftrag["marke"]}, {"vielleichtGesendet", false}}),
+              Json(true));
+    const Json danach = entwurf(fall)["nachricht"];
+    EXPECT_THAT(danach["html"].text_or(), testing::HasSubstr("Anbei der Plan."));
+    EXPECT_EQ(danach["anhaenge"].size(), 1u);
+    EXPECT_EQ(rufen("messages", {{"konto", fall.konto}}).size(), 1u);
   }
+  programm->abbrechen();
+
+  ews.clear_faults();
+  graph.clear_faults();
+  starten(3000);
+  for (Fall& fall : faelle) {
+    SCOPED_TRACE(fall.abgelehnt);
+    EXPECT_TRUE(bald([&] { return fall.dort.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+    geht_weiter(fall);
+    programm->rufen("senden", fall.brief);
+    EXPECT_TRUE(bald([&] { return fall.dort.count("drafts") == 0 && rufen("postausgang").size() == 0; }));
+  }
+  EXPECT_EQ(versandt().size(), std::size(faelle));
 }
 
 // Microsoft 365 gets large files after the letter. Who finds it in the drafts without them would send it so.
