@@ -355,6 +355,39 @@ test("the window that a double click opens stands in front of the one that was c
   assert.deepEqual(await offene(), []);
 });
 
+test("the answer after one that was begun by a click goes to the next sender", async () => {
+  await ansicht("E-Mail");
+  const absender = ["erste@fremd.example", "zweite@fremd.example"];
+  for (const from of absender.toReversed())
+    await p.steuere("deliver", {
+      to: p.gegenstellen.address,
+      from,
+      subject: `Frage von ${from}`,
+      text: "Wann?",
+    });
+  await p.rufe("sync_now");
+  await zeile("Frage von erste").click();
+  const antworte = async (beginne) => {
+    const brief = await p.neuesFenster(beginne);
+    await brief.getByRole("textbox", { name: "Text der Nachricht" }).waitFor();
+    await brief.keyboard.type("Morgen");
+    await brief.keyboard.press("Control+Enter");
+  };
+  await antworte(() => knopf("Antworten").click());
+  await bis(async () =>
+    (await p.steuere("sent")).some((m) => m.subject === "AW: Frage von erste@fremd.example"),
+  );
+  await seite.keyboard.press("ArrowDown");
+  await gewaehlt("Frage von zweite");
+  await antworte(() => seite.keyboard.press("Control+r"));
+  const antworten = async () => (await p.steuere("sent")).filter((m) => m.subject.includes("Frage von"));
+  await bis(async () => (await antworten()).length === 2);
+  assert.deepEqual(
+    (await antworten()).map((m) => m.recipients[0]),
+    absender,
+  );
+});
+
 test("a double click takes out one of several", async () => {
   await ansicht("Kalender");
   await seite.keyboard.press("Control+n");

@@ -88,7 +88,13 @@ function Nachricht({ was, n, konto, fehler, veraltet, vorn }: Eigenschaften) {
       tabIndex={-1}
       inert={veraltet}
     >
-      <div className="qd-lesen-taten" role="toolbar" aria-label="Nachricht">
+      <div
+        className="qd-lesen-taten"
+        role="toolbar"
+        aria-label="Nachricht"
+        // The next key is for the list, or for the text that is being read.
+        onMouseDown={(e) => e.preventDefault()}
+      >
         <Fragment key={was}>
           {vorn}
           {entwurf ? (
