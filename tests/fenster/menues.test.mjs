@@ -45,6 +45,41 @@ test("a link to a place in a message leads there", async () => {
   await bis(() => rahmen.evaluate((e) => e.getBoundingClientRect().y < -1000), "its end is shown");
 });
 
+test("the button of a menu closes it, and a right click elsewhere opens the next one", async () => {
+  const zeile = (n) => seite.locator(".qd-zeile[role=option]").nth(n);
+  const mehr = seite.getByRole("toolbar", { name: "Nachricht" }).getByRole("button", { name: "Mehr" });
+  await zeile(0).click();
+  await mehr.click();
+  await menue().waitFor();
+  await mehr.click();
+  await seite.keyboard.press("ArrowDown"); // is for the list again
+  await bis(() => zeile(1).evaluate((e) => e.ariaSelected === "true"), "the next message is chosen");
+  assert.equal(await menue().count(), 0);
+  await mehr.click();
+  await menue().waitFor();
+  await zeile(2).click({ button: "right" });
+  await menue().getByRole("menuitem", { name: "Archivieren" }).waitFor();
+  await seite.keyboard.press("Escape");
+  await menue().waitFor({ state: "detached" });
+});
+
+test("a click into a message's text closes the reminders, and another window doesn't", async () => {
+  const beginnMs = Date.now() + 600_000;
+  const termin = { titel: "Anruf", beginnMs, endeMs: beginnMs + 600_000, ganztaegig: false };
+  await p.rufe("termin_speichern", termin);
+  await p.rufe("erinnerung_einstellen", { minuten: 15 });
+  await seite.locator(".qd-zeile", { hasText: "Technik & Praxis" }).click();
+  const tafel = seite.getByRole("region", { name: "Erinnerungen" });
+  await seite.locator(".qd-glocke").click();
+  await tafel.waitFor();
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("An", { exact: true }).click();
+  assert.equal(await seite.frage(() => document.hasFocus()), false);
+  assert.equal(await tafel.count(), 1);
+  await seite.locator(".qd-mailrahmen").click();
+  await tafel.waitFor({ state: "detached" });
+});
+
 test("after a click into a message's text its keys still work", async () => {
   await seite.locator(".qd-zeile", { hasText: "Technik & Praxis" }).click();
   await seite.locator(".qd-mailrahmen").click();

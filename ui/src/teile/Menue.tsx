@@ -36,6 +36,8 @@ interface Offen {
   y: number;
   /** Right edge to align with, for menus below a button near the right. */
   rechts?: number;
+  /** The button that was clicked for it. */
+  knopf?: Element;
 }
 
 const menue = speicher<Offen | null>(null);
@@ -50,6 +52,8 @@ export function zeigeMenue(
 ): void {
   e.preventDefault();
   e.stopPropagation();
+  const knopf = e.type === "click" ? e.currentTarget : undefined;
+  if (knopf && menue.lies()?.knopf === knopf) return menue.setze(null);
   // In a list the keys are for a row of it.
   const zeile = e.currentTarget.getAttribute("aria-activedescendant");
   const r = ((zeile && document.getElementById(zeile)) || e.currentTarget).getBoundingClientRect();
@@ -57,8 +61,8 @@ export function zeigeMenue(
     e.type === "contextmenu" && "clientX" in e && (e.clientX || e.clientY)
       ? { x: e.clientX, y: e.clientY }
       : { x: r.left, y: r.bottom + 4, rechts: r.right };
-  if (Array.isArray(eintraege)) menue.setze({ eintraege, ...ort });
-  else void eintraege.then((da) => da && menue.setze({ eintraege: da, ...ort }));
+  if (Array.isArray(eintraege)) menue.setze({ eintraege, knopf, ...ort });
+  else void eintraege.then((da) => da && menue.setze({ eintraege: da, knopf, ...ort }));
 }
 
 export function Menue() {
@@ -66,7 +70,7 @@ export function Menue() {
   return offen && <Offenes key={`${offen.x},${offen.y}`} {...offen} />;
 }
 
-function Offenes({ eintraege, x, y, rechts }: Offen) {
+function Offenes({ eintraege, x, y, rechts, knopf }: Offen) {
   const kasten = useRef<HTMLDivElement>(null);
   const [ort, setOrt] = useState({ left: x, top: y });
   const schliesse = () => menue.setze(null);
@@ -85,7 +89,8 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
   useEffect(() => {
     kasten.current?.querySelector("button")?.focus();
     const daneben = (e: Event) => {
-      if (!kasten.current?.contains(e.target as Node)) schliesse();
+      const ziel = e.target as Node;
+      if (!kasten.current?.contains(ziel) && !knopf?.contains(ziel)) schliesse();
     };
     addEventListener("pointerdown", daneben, true);
     addEventListener("blur", schliesse);

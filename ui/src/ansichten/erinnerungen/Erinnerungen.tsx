@@ -38,8 +38,14 @@ export function Erinnerungen() {
       const ziel = e.target as Element;
       if (!tafel.current?.contains(ziel) && !ziel.closest(".qd-glocke")) zeigeErinnerungen(false);
     };
+    // A press in a message's text is the frame's own: here it only has the focus then.
+    const imRahmen = () => document.activeElement?.localName === "iframe" && zeigeErinnerungen(false);
     addEventListener("pointerdown", daneben, true);
-    return () => removeEventListener("pointerdown", daneben, true);
+    addEventListener("blur", imRahmen);
+    return () => {
+      removeEventListener("pointerdown", daneben, true);
+      removeEventListener("blur", imRahmen);
+    };
   }, [offen]);
 
   /** The same button of the next one has the focus that this one took along. */
