@@ -86,9 +86,16 @@ test.each([
   ["weidner, jonas\t", '"Weidner, Jonas" <weidner.jonas@x.de>'],
   ["Weidner, Jonas;", '"Weidner, Jonas" <weidner.jonas@x.de>'],
   ["Weidner, Paul <paul@neu.example>\n", '"Weidner, Paul" <paul@neu.example>'],
-])("the comma in %j belongs to the name", (getippt, eintrag) => {
+  ["Mueller, Jan\t", '"Müller, Jan" <m.ller.jan@x.de>'],
+  ["Jan Müller\n", '"Müller, Jan" <m.ller.jan@x.de>'],
+  ["maxi\t", "Maxi <maxi@x.de>"],
+  ["Anna Berg\t", "Anna Berg"], // isn't there
+])("%j is that person and nobody else", (getippt, eintrag) => {
   for (const wann of ["davor", "danach"]) {
-    const { wert, lade, tippe, ende } = feld(["Weidner Bau GmbH", "Weidner, Jonas", "Meier, Jonas"]);
+    const { wert, lade, tippe, ende } = feld([
+      ...["Weidner Bau GmbH", "Weidner, Jonas", "Meier, Jonas"],
+      ...["Müller, Janina", "Müller, Jan", "Maxi Feld", "Maxi", "Hanna Berg"],
+    ]);
     if (wann === "davor") lade();
     tippe(getippt);
     lade();

@@ -19,9 +19,9 @@ import {
   ergaenzt,
   istAbgeschlossen,
   istAdresse,
+  istGemeint,
   nameVon,
   schlageVor,
-  wirktFertig,
   zerlege,
 } from "./empfaenger";
 import "./Empfaengerfeld.css";
@@ -93,11 +93,12 @@ export function Empfaengerfeld({
   const [ort, aendere] = useSchritte(wert, onWert);
   const [beginnt] = useState(schrittfolge);
   const [offen, setOffen] = useState(false);
-  const [stelle, setStelle] = useState(0);
+  const [gewaehlte, setStelle] = useState<number | null>(null);
   const [gezeigt, setGezeigt] = useState(STUECK);
   // The last ones: there one writes on.
   const verborgen = Math.max(0, wert.fest.length - gezeigt);
   const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
+  const stelle = gewaehlte ?? (istGemeint(wert.text, vorschlaege[0]) ? 0 : -1);
   const gewaehlt = vorschlaege[stelle];
   /** Taken before there were suggestions. */
   const wartend = useRef<string[]>([]);
@@ -114,7 +115,7 @@ export function Empfaengerfeld({
       : text.endsWith(";") && (gewaehlt || !geladene);
     if (nimmt && text.slice(0, -1) === wert.text) return nimmGetipptes();
     setOffen(true);
-    setStelle(wirktFertig(text) ? -1 : 0);
+    setStelle(null);
     const neu = beginnt(e as InputEvent) || !wert.text;
     if (istAbgeschlossen(text)) aendere({ fest: dazu(wert.fest, zerlege(text)), text: "" });
     else aendere({ ...wert, text }, neu);

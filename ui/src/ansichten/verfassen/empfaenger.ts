@@ -131,7 +131,11 @@ export function beschriftung(eintrag: string, adressen: readonly BekannteAdresse
 
 const VORSCHLAEGE = 8;
 
-/** The addresses are sorted by use; those that begin with what was typed come first. */
+/** "Müller, Jan" and "jan mueller" are one name. */
+const namensworte = (name: string) =>
+  schreibweisen(name).map((n) => (n.match(/[^\s,]+/g) ?? []).sort().join(" "));
+
+/** The addresses are sorted by use; those that begin with what was typed come first, and who has just this name. */
 export function schlageVor(alle: readonly Adresse[], text: string, schon: readonly string[]): Adresse[] {
   if (!/[^\s,]/.test(text)) return [];
   const sucht = wortsuche(text);
@@ -144,7 +148,14 @@ export function schlageVor(alle: readonly Adresse[], text: string, schon: readon
     (wo === "anfang" ? vorn : hinten).push(a);
     if (vorn.length === VORSCHLAEGE) break;
   }
-  return [...vorn, ...hinten].slice(0, VORSCHLAEGE);
+  const getippt = namensworte(text);
+  const heisstSo = ({ name }: Adresse) => namensworte(name ?? "").some((n, i) => n === getippt[i]);
+  return [...vorn.filter(heisstSo), ...vorn.filter((a) => !heisstSo(a)), ...hinten].slice(0, VORSCHLAEGE);
+}
+
+/** Whether this first suggestion is taken without a choice. Who types "Anna" doesn't mean Hanna. */
+export function istGemeint(text: string, erste?: Adresse): boolean {
+  return !wirktFertig(text) && !!erste && wortsuche(text)(`${erste.name ?? ""} ${erste.email}`) === "anfang";
 }
 
 /**
@@ -160,6 +171,6 @@ export function endetAmKomma(alle: readonly Adresse[], vorschlag: Adresse, text:
 
 /** For whoever was faster than the addresses: the suggestion that would have stood first. */
 export function ergaenzt(alle: readonly Adresse[], eintrag: string): string {
-  const erste = wirktFertig(eintrag) ? undefined : schlageVor(alle, eintrag, [])[0];
-  return erste ? alsEintrag(erste) : eintrag;
+  const [erste] = schlageVor(alle, eintrag, []);
+  return erste && istGemeint(eintrag, erste) ? alsEintrag(erste) : eintrag;
 }
