@@ -210,7 +210,9 @@ TEST_F(Postausgang, NothingIsFiledInAFolderThatAnotherDeviceHasJustThrownAway) {
     })) << rufen("postausgang").write();
     EXPECT_EQ(box.count("inbox"), 1u);
     EXPECT_FALSE(nachricht("Angebot").is_null());
-    rufen("postausgang_verwerfen", {{"marke", rufen("postausgang").at(0)["marke"]}});
+    // What is seen to have failed is being carried out for another moment, and can't be discarded in it.
+    const Json auftrag = Json::object({{"marke", rufen("postausgang").at(0)["marke"]}});
+    EXPECT_TRUE(bald([&] { return programm->versuchen("postausgang_verwerfen", auftrag).has_value(); }));
     box.folder(kunden)->parent = vorher;
   }
 }
