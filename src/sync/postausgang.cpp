@@ -224,7 +224,9 @@ private:
     // There may be too little memory for these notes as well.
     (void)mark_wartend(store_, marke,
                        "Das ist unerwartet abgebrochen und wird von selbst noch einmal versucht.");
-    (void)ruhen_lassen(store_, marke, now_ + ruhe_ms(3, true));
+    const int64_t ruhe = ruhe_ms(3, true);
+    (void)ruhen_lassen(store_, marke, now_ + ruhe);
+    report_.naechster_versuch = std::chrono::milliseconds(ruhe);
     return {};
   }
 

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include <new>
 
@@ -127,6 +128,17 @@ TEST_F(Postausgang, AnExceptionCostsTheJobThatItMetAndNoOther) {
   EXPECT_TRUE(report.naechster_versuch) << "nobody would try again soon";
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen));
+}
+
+// Its row is as large as the letter, and so nothing can be noted there either.
+TEST_F(Postausgang, ALetterTooLargeForTheMemoryIsTriedAgainByItself) {
+  auftrag("a", mutation_json(SaveDraft{"a", std::string(4 << 20, 'x')}));
+  sqlite3_hard_heap_limit64(sqlite3_memory_used() + (1 << 20));
+  const auto report = engine.flush_outbox(50, 9);
+  sqlite3_hard_heap_limit64(0);
+  EXPECT_EQ(report.retrying, 1u);
+  EXPECT_TRUE(report.naechster_versuch);
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
 }
 
 // Somebody deleted it on their telephone while it was written on here.
