@@ -12,7 +12,8 @@
 //   });
 //
 // Pages and elements answer to the names that they have in Playwright, as far as they are here. A click waits until
-// its element is there, still and on top. Nothing else waits: whoever reads a state asks with `bis`.
+// its element is there, still and on top, and until it is no second half of the one before. Nothing else waits: whoever
+// reads a state asks with `bis`.
 // Hands that don't wait for the program: `p.blind(…)`, and to be sure that it is slower, inside of `p.gebremst(…)`.
 // When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds. A file that
 // takes three minutes for one step (FRIST=60000: one minute) ends with such a picture and the step it hangs at.
@@ -24,7 +25,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { after, test as pruefung } from "node:test";
 import { promisify } from "node:util";
-import { BEMERKT, bis, fragen, freierPort, starte } from "../ui/programm.mjs";
+import { BEDACHT, BEMERKT, bis, fragen, freierPort, starte } from "../ui/programm.mjs";
 
 export { bis };
 
@@ -46,6 +47,12 @@ const x = (...worte) => {
   nun(`xdotool ${worte.join(" ")}`);
   return ausfuehren("xdotool", worte.map(String));
 };
+
+// Each press of the mouse, in whichever window: without a window manager all have the same corner.
+const gedrueckt = [];
+/** Whether one that comes there now would be the second half of a double click. */
+const waereHaelfte = ({ x, y }) =>
+  gedrueckt.some((d) => Date.now() - d.um < BEDACHT && Math.hypot(x - d.x, y - d.y) < 10);
 
 const datei = basename(process.argv[1], ".test.mjs");
 async function fotografiere() {
@@ -204,7 +211,11 @@ class Ort {
     );
   }
   async click(wie) {
-    await this.seite.mouse.click(await this.stelle(), wie);
+    const ruhig = async () => {
+      const stelle = await this.stelle();
+      return !waereHaelfte(stelle) && stelle;
+    };
+    await this.seite.mouse.click(await bis(ruhig), wie);
   }
   /** `pause`: between the two, in milliseconds. */
   async dblclick({ pause = 0 } = {}) {
@@ -262,9 +273,11 @@ class Seite extends Ort {
       const { vorn, flaeche, massstab, ...ecke } = await this.lage();
       const ort = [(ecke.x + stelle.x) * massstab, (ecke.y + stelle.y) * massstab].map(Math.round);
       await x(...vorn, "mousemove", "--window", flaeche, ...ort, ...weiter);
+      if (weiter.length) gedrueckt.push({ ...stelle, um: Date.now() });
     },
     click: async (stelle, { button = "left", mal = 1, pause = 0 } = {}) => {
       const knopf = { left: 1, middle: 2, right: 3 }[button];
+      if (mal === 1) await bis(() => !waereHaelfte(stelle));
       await this.mouse.move(stelle, "click", "--repeat", mal, "--delay", pause, knopf);
     },
     /** Pulls something with the button held down, and lets go of it as soon as it has `arrived`. */
@@ -414,8 +427,10 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
     async blind(tu) {
       zug = { worte: [] };
       const { worte } = zug;
+      const davor = gedrueckt.length;
       await tu().finally(() => (zug = null));
       await x(...worte);
+      for (const druck of gedrueckt.slice(davor)) druck.um = Date.now();
     },
     /** While `tu` runs, the program gets a third of the time, as on a machine that has too much to do. */
     async gebremst(tu) {

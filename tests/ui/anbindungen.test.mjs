@@ -26,7 +26,6 @@ test("an MCP server is connected, tried and removed", async () => {
   await seite.getByText("HTTP 401").waitFor();
 
   await seite.getByLabel("Zugangsschlüssel").fill(p.gegenstellen.documents_key);
-  await seite.waitForTimeout(600); // sooner, it would be the same press once more
   await knopf("Werkzeuge abrufen").click();
   const werkzeug = seite.getByRole("checkbox", { name: /dokumente_suchen/ });
   await werkzeug.waitFor();

@@ -175,7 +175,6 @@ test("a file is open in one window at a time, and what others wrote into it isn'
   await fenster.getByRole("button", { name: "Ersetzen" }).click();
   await fenster.getByText("Die Datei wurde geändert, seit du sie geöffnet hast.").waitFor();
   assert.equal(readFileSync(pfad, "utf8"), "von anderswo, noch einmal");
-  await fenster.waitForTimeout(500); // so soon it would be the rest of a double click
   await fenster.getByRole("button", { name: "Ersetzen" }).click();
   await fenster.getByText(/^Abgelegt: .*Neu\.docx$/).waitFor();
   await fenster.close();

@@ -377,7 +377,6 @@ test("what is typed into a form while it is being saved stays in it", async () =
   await seite.getByLabel("Firma").fill("Werft");
   await weiter();
   await seite.getByRole("form", { name: "Kontakt bearbeiten" }).waitFor();
-  await seite.waitForTimeout(600); // sooner, it would be the same press once more
   await knopf("Speichern").click();
   await name.waitFor({ state: "detached" });
   const da = (await p.rufe("kontakte")).filter((k) => k.name === "Frau Eilig").map((k) => k.firma);

@@ -66,7 +66,6 @@ test("a contradiction comes first, with what was really said, and a decision set
   await lassWissen();
   await seite.getByText("Nicht übernommen: Das Gedächtnis hat sich inzwischen geändert.").waitFor();
   await seite.getByText("Kanzlei", { exact: true }).waitFor();
-  await seite.waitForTimeout(600); // sooner, it would be the same press once more
   await knopf("Als gültig übernehmen").first().click();
   await seite.getByRole("heading", { name: "Ein Widerspruch" }).waitFor({ state: "detached" });
   const danach = await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 });

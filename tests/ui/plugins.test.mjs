@@ -178,7 +178,6 @@ test("a newer version is offered and installed, and the plugin goes with all of 
   await dialog.getByRole("button", { name: "Nicht einspielen" }).click();
   await dialog.waitFor({ state: "detached" });
   assert.equal((await p.rufe("plugin_liste"))[0].fassung, "1.0");
-  await seite.waitForTimeout(600); // sooner, it would be the same press once more
   await knopf("Neue Fassung einspielen").click();
   await dialog.getByRole("button", { name: "Zustimmen und einspielen" }).click();
   await seite.getByText("„Kundenakte“ 1.1 eingespielt").waitFor();

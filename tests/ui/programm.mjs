@@ -44,6 +44,8 @@ const GEDULD = Number(process.env.GEDULD ?? 120_000);
 
 /** Nobody hits a row in the moment in which it comes: such a press is meant for what stood there, in milliseconds. */
 export const BEMERKT = 550;
+/** Whoever clicks twice in one place and means no double click takes so long in between, in milliseconds. */
+export const BEDACHT = 600;
 function wieEineHand(seite) {
   const ort = Object.getPrototypeOf(seite.locator("html"));
   if (ort.istHand) return;
@@ -52,8 +54,21 @@ function wieEineHand(seite) {
     const tu = ort[tat];
     ort[tat] = async function (...wie) {
       const geduld = { timeout: wie[0]?.timeout }; // it may be gone by now
-      if (await this.evaluate((e) => e.closest("[role=option]") !== null, undefined, geduld))
-        await new Promise((weiter) => setTimeout(weiter, BEMERKT));
+      const pause = await this.evaluate(
+        async (e, [bemerkt, bedacht]) => {
+          if (e.closest("[role=option]")) return bemerkt;
+          const { x, y, um } = globalThis.gedrueckt ?? {};
+          const rest = () => um + bedacht - performance.now();
+          if (!(rest() > 0)) return 0;
+          e.scrollIntoViewIfNeeded(); // as the click would
+          await new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(r)));
+          const { left, right, top, bottom } = e.getBoundingClientRect();
+          return left <= x && x <= right && top <= y && y <= bottom ? rest() : 0;
+        },
+        [BEMERKT, BEDACHT],
+        geduld,
+      );
+      if (pause > 0) await new Promise((weiter) => setTimeout(weiter, pause));
       return tu.apply(this, wie);
     };
   }
@@ -272,6 +287,8 @@ export async function starteProgramm({
       /^\/aufruf\//.test(wohin)
         ? fetch(wohin, { ...optionen, headers: { ...optionen?.headers, Folge: `${seite} ${++nummer}` } })
         : fetch(wohin, optionen);
+    const merke = ({ clientX: x, clientY: y }) => (globalThis.gedrueckt = { x, y, um: performance.now() });
+    addEventListener("pointerdown", merke, true);
   });
   const klagen = [];
   kontext.on("page", (seite) => {

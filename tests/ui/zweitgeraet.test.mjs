@@ -52,7 +52,6 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await telefon.rufe("kontakt_entfernen", { id: kontakt.id, konto });
     await knopf("Speichern").click();
     await seite.getByText("legt ihn neu an").waitFor();
-    await seite.waitForTimeout(600); // sooner, it would be the same press once more
     await knopf("Speichern").click();
     await bis(async () => (await p.rufe("kontakte", { konto })).some((k) => k.firma === "Neue Werft"));
     await bis(async () => !(await alle("kontakte")).includes(kontakt.id));
