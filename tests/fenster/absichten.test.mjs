@@ -159,7 +159,9 @@ test("a double click on a button above a message is for that message only", asyn
   await seite.getByText("Nachricht gelöscht").waitFor();
   await seite.keyboard.press("ctrl+z");
   await zeile("Sommerfest").waitFor();
-  // Whoever goes on clicking means the next ones, and takes them back one by one.
+  // Whoever goes on clicking means the next ones, and takes them back one by one. None of them is just coming back.
+  await zeile("Technik & Praxis").click();
+  await gewaehlt("Technik & Praxis");
   const anzahl = () =>
     seite.locator(".qd-mail-liste .qd-liste").evaluate((e) => +e.querySelector("[role=option]").ariaSetSize);
   const vorher = await anzahl();
@@ -172,7 +174,7 @@ test("a double click on a button above a message is for that message only", asyn
   await seite.keyboard.press("ctrl+z");
   await bis(async () => (await anzahl()) === vorher - 1);
   await seite.keyboard.press("ctrl+z");
-  await zeile("Sommerfest").waitFor();
+  await zeile("Technik & Praxis").waitFor();
 });
 
 test("a menu that closes opens nothing in the list behind it", async () => {
