@@ -308,7 +308,8 @@ test("with the keys alone each answer goes to its sender, and each word into its
   const sende = async (dahinter, gleich, ...weiter) => {
     const { vorn } = await dahinter.lage();
     await p.ereignisse();
-    await tippe("key", "ctrl+Return", ...gleich);
+    // Nobody here gives the keyboard to the next window: its last key has to come before this one closes.
+    await p.gelaehmt(() => tippe("key", "ctrl+Return", ...gleich));
     await bis(async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu"));
     await tippe(...vorn, ...weiter);
   };
