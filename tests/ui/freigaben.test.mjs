@@ -17,6 +17,20 @@ after(async () => {
   await p.beende();
 });
 
+/** A shared mailbox is there once more, and goes when the user removes it. */
+const verbinde = async () => {
+  const { address: user } = p.gegenstellen;
+  const mailbox = user.replace(/^[^@]+@/, TEAM);
+  await p.steuere("grant", { user, mailbox });
+  return p.rufe("geteiltes_postfach", { adresse: mailbox, hauptkonto: user });
+};
+// The program asks for them every second here instead of every hour. If it did so in this moment, the mailbox would
+// come back, so it isn't offered any more.
+const entferne = async (mailbox) => {
+  await p.steuere("revoke", { user: p.gegenstellen.address, mailbox });
+  await p.rufe("konto_entfernen", { adresse: mailbox });
+};
+
 test("the window shows the mailboxes that there are", async () => {
   const { address: user } = p.gegenstellen;
   const mailbox = (await p.rufe("konten")).map((k) => k.adresse).find((a) => a.startsWith(TEAM));
@@ -55,7 +69,7 @@ test("a letter begun in a mailbox that is gone can be sent from another", async 
   };
   const offener = await schreibe("Noch offen");
   await (await schreibe("Schon zu")).close({ runBeforeUnload: true });
-  await p.rufe("konto_entfernen", { adresse: fort });
+  await entferne(fort);
 
   const senden = (brief) => brief.getByRole("button", { name: "Senden", exact: true }).click();
   await senden(offener); // is refused, and then there is a choice
@@ -72,17 +86,14 @@ test("a letter begun in a mailbox that is gone can be sent from another", async 
 
 test("nobody is invited from another mailbox than the one that was chosen", async () => {
   const { address: user } = p.gegenstellen;
-  const fort = await p.rufe("geteiltes_postfach", {
-    adresse: user.replace(/^[^@]+@/, TEAM),
-    hauptkonto: user,
-  });
+  const fort = await verbinde();
   await seite.keyboard.press("Control+2");
   await seite.getByRole("button", { name: "Neuer Termin" }).click();
   await seite.getByLabel("Titel", { exact: true }).fill("Messestand");
   const kalender = seite.getByRole("combobox", { name: "Kalender" });
   await kalender.selectOption(fort);
   await seite.getByLabel("Teilnehmer").fill("jonas.weidner@fremd.example");
-  await p.rufe("konto_entfernen", { adresse: fort });
+  await entferne(fort);
   await kalender.waitFor({ state: "detached" }); // there is but one left
 
   const einladen = seite.getByRole("button", { name: "Speichern und einladen" });
@@ -99,10 +110,7 @@ test("nobody is invited from another mailbox than the one that was chosen", asyn
 
 test("a task that was typed in one's own list isn't filed where others read", async () => {
   const { address: user } = p.gegenstellen;
-  const team = await p.rufe("geteiltes_postfach", {
-    adresse: user.replace(/^[^@]+@/, TEAM),
-    hauptkonto: user,
-  });
+  const team = await verbinde();
   const liste = (konto) =>
     seite
       .locator("section", { has: seite.locator(`h2[title="${konto}"]`) })
@@ -121,26 +129,20 @@ test("a task that was typed in one's own list isn't filed where others read", as
   await zeile.fill("Muster verschicken");
   await seite.keyboard.press("Enter");
   await bis(async () => (await titel(team)).includes("Muster verschicken"));
-  await p.rufe("konto_entfernen", { adresse: team });
+  await entferne(team);
   await seite.keyboard.press("Control+1");
 });
 
 test("a letter that was saved in a mailbox that is gone isn't taken for saved", async () => {
-  const { address: user } = p.gegenstellen;
-  const fort = await p.rufe("geteiltes_postfach", {
-    adresse: user.replace(/^[^@]+@/, TEAM),
-    hauptkonto: user,
-  });
+  const fort = await verbinde();
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await brief.getByLabel("Von", { exact: true }).selectOption(fort);
   await brief.getByLabel("Betreff").fill("Nur dort gespeichert");
   await brief.getByRole("button", { name: "Entwurf speichern" }).click();
   await brief.getByText("Der Entwurf ist gespeichert.").waitFor();
-  await p.rufe("konto_entfernen", { adresse: fort });
-  await bis(async () => {
-    await brief.getByRole("button", { name: "Entwurf speichern" }).click();
-    return brief.getByText("ist hier kein Postfach").count();
-  });
+  await entferne(fort);
+  await brief.getByRole("button", { name: "Entwurf speichern" }).click();
+  await brief.getByText("ist hier kein Postfach").waitFor();
   await brief.close({ runBeforeUnload: true });
   await seite.getByText("Nicht gesendeter Entwurf: Nur dort gespeichert").waitFor();
 });
