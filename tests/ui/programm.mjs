@@ -69,6 +69,12 @@ function wieEineHand(seite) {
         geduld,
       );
       if (pause > 0) await new Promise((weiter) => setTimeout(weiter, pause));
+      // Until the screen shows a frame, the browser gives its clicks to the page around it.
+      const trifft = () => parent === window || document.querySelector("html:hover") !== null;
+      await bis(
+        async () => (await this.evaluate(trifft, null, geduld)) || void (await this.hover(geduld)),
+        `the mouse reaches ${this}`,
+      );
       return tu.apply(this, wie);
     };
   }
