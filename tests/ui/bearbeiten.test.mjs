@@ -44,15 +44,7 @@ const blatt = (fenster) => fenster.frameLocator("iframe[title=Textblatt]");
 const schreibe = async (fenster, text) => {
   await blatt(fenster).getByLabel("Text").fill(text);
   await blatt(fenster).getByRole("button", { name: "Speichern" }).click();
-  await blatt(fenster)
-    .getByText("Gespeichert")
-    .waitFor()
-    .catch(async (fehler) => {
-      // Nothing: the click was lost. Otherwise the reason why the program hasn't taken the document.
-      throw new Error(`The editor says "${await blatt(fenster).locator("output").innerText()}"`, {
-        cause: fehler,
-      });
-    });
+  await blatt(fenster).getByText("Gespeichert").waitFor();
   await fenster.getByRole("status").getByText("gespeichert", { exact: true }).waitFor();
 };
 const haengeAn = (fenster) =>
