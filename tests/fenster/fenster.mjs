@@ -50,9 +50,13 @@ const x = (...worte) => {
 
 // Each press of the mouse, in whichever window: without a window manager all have the same corner.
 const gedrueckt = [];
-/** Whether one that comes there now would be the second half of a double click. */
-const waereHaelfte = ({ x, y }) =>
-  gedrueckt.some((d) => Date.now() - d.um < BEDACHT && Math.hypot(x - d.x, y - d.y) < 10);
+/** Where `ziele` aims, once a press there would be no second half of a double click. */
+const inRuhe = (ziele) =>
+  bis(async () => {
+    const stelle = await ziele();
+    const nah = (druck) => Math.hypot(stelle.x - druck.x, stelle.y - druck.y) < 10;
+    return !gedrueckt.some((druck) => Date.now() - druck.um < BEDACHT && nah(druck)) && stelle;
+  });
 
 const datei = basename(process.argv[1], ".test.mjs");
 async function fotografiere() {
@@ -211,11 +215,7 @@ class Ort {
     );
   }
   async click(wie) {
-    const ruhig = async () => {
-      const stelle = await this.stelle();
-      return !waereHaelfte(stelle) && stelle;
-    };
-    await this.seite.mouse.click(await bis(ruhig), wie);
+    await this.seite.mouse.click(await inRuhe(() => this.stelle()), wie);
   }
   /** `pause`: between the two, in milliseconds. */
   async dblclick({ pause = 0 } = {}) {
@@ -277,7 +277,7 @@ class Seite extends Ort {
     },
     click: async (stelle, { button = "left", mal = 1, pause = 0 } = {}) => {
       const knopf = { left: 1, middle: 2, right: 3 }[button];
-      if (mal === 1) await bis(() => !waereHaelfte(stelle));
+      if (mal === 1) await inRuhe(() => stelle);
       await this.mouse.move(stelle, "click", "--repeat", mal, "--delay", pause, knopf);
     },
     /** Pulls something with the button held down, and lets go of it as soon as it has `arrived`. */
