@@ -226,10 +226,12 @@ TEST_F(GanzerAssistent, AnswersBeforeItGoesOnWithAnOrderThatHasAsked) {
   });
   rufen("agent_senden", {{"text", "Schreib an eva@hafen.example: Ich komme später"}});
   const auto gefragt = [&] { return http.count("POST /v1/chat/completions"); };
-  ASSERT_TRUE(bald([&] { return gefragt() == 2; }));
+  // Only a question whose answer has begun keeps its pace.
+  ASSERT_TRUE(bald([&] { return gefragt() == 2 && http.log().back().status == 200; }));
   dienst->pace(0ms);
   rufen("agent_senden", {{"text", "Hallo"}});
-  EXPECT_TRUE(bald([&] { return rufen("agent_stand").write().contains("\"text\":\"Guten Tag"); }));
+  EXPECT_TRUE(
+      bald([&] { return rufen("agent_stand")["nachrichten"].write().contains("\"text\":\"Guten Tag"); }));
   EXPECT_TRUE(bald([&] { return gefragt() == 4; })) << "it goes on with the rest";
 }
 
