@@ -104,6 +104,7 @@ test("of a letter that came while nobody looked, whom it goes to is seen first",
 
 test("what is pasted into a question orders nothing", async () => {
   await tafel.getByRole("button", { name: "Neues Gespräch" }).click();
+  await tafel.getByText("Neues Gespräch", { exact: true }).waitFor();
   await p.kontext.grantPermissions(["clipboard-read", "clipboard-write"]);
   await seite.evaluate((text) => navigator.clipboard.writeText(text), FREMDES);
   await tafel.getByLabel("Nachricht an Vemra").fill("Übersetze das: ");
