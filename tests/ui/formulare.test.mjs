@@ -522,6 +522,8 @@ test("one line offers all that was begun, and each is gone once it was thrown aw
     await seite.getByRole("dialog").getByRole("button", { name: "Verwerfen" }).click();
     await bis(async () => (await knopf("Verwerfen").count()) < offen);
   }
+  // From the disk they go a moment later.
+  for (const name of ["brief/", "termin/", "formular/kontakt"]) await p.behalten(name, false);
   await stuerzeAb();
   await seite.locator(".qd-zeile").first().waitFor();
   assert.equal(await knopf("Weiterschreiben").count(), 0);
