@@ -139,10 +139,14 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       );
       const feld = zweites.getByLabel("Text der Notiz");
       await feld.getByText("Schrauben").click();
+      // What one window hears of the other comes no sooner than its words.
+      const weiter = await halteAuf(seite, "angefangenes_merken_auf");
       await zweites.keyboard.press("Control+End");
       await zweites.keyboard.type(" Aus dem zweiten Fenster.");
       // Closed before anything was saved.
       await zweites.close({ runBeforeUnload: true });
+      await p.behalten("Aus dem zweiten Fenster.");
+      await weiter();
       await seite.getByLabel("Text der Notiz").getByText("Aus dem zweiten Fenster.").click();
       await seite.keyboard.press("Control+End");
       await seite.keyboard.type(" Und wieder hier.");

@@ -284,15 +284,23 @@ export async function starteProgramm({
     locale: "de-DE",
   });
   kontext.setDefaultTimeout(GEDULD);
-  // A window's calls arrive in their order, a browser's only by their numbers.
+  // A window's calls arrive in their order, and those that it makes while it closes arrive, too. A browser's need numbers
+  // for the one and `keepalive` for the other.
   await kontext.addInitScript(() => {
     const { fetch } = globalThis;
     const seite = Math.random().toString(36).slice(2);
     let nummer = 0;
-    globalThis.fetch = (wohin, optionen) =>
-      /^\/aufruf\//.test(wohin)
-        ? fetch(wohin, { ...optionen, headers: { ...optionen?.headers, Folge: `${seite} ${++nummer}` } })
-        : fetch(wohin, optionen);
+    let keepalive = false;
+    const schliesst = () => {
+      keepalive = true;
+      setTimeout(() => (keepalive = false)); // the user may stay
+    };
+    addEventListener("beforeunload", schliesst, true);
+    globalThis.fetch = (wohin, optionen) => {
+      if (!/^\/aufruf\//.test(wohin)) return fetch(wohin, optionen);
+      const headers = { ...optionen?.headers, Folge: `${seite} ${++nummer}` };
+      return fetch(wohin, { ...optionen, headers, keepalive });
+    };
     const merke = ({ clientX: x, clientY: y }) => (globalThis.gedrueckt = { x, y, um: performance.now() });
     addEventListener("pointerdown", merke, true);
   });
