@@ -373,6 +373,7 @@ test("a card that has run out can be prepared again, and its job goes on", async
   await seite.mouse.move(x + 5, y + 5);
   await seite.mouse.move(x + 9, y + 9);
   await eingabe().evaluate((e) => (e.closest(".qd-chateingabe").style.display = "none"));
+  await gezeichnet(seite);
   await istBereit(freigeben);
   assert.equal((await freigeben.boundingBox()).y, y);
   await freigeben.click();
