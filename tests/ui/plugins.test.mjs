@@ -86,6 +86,7 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
   await akte().getByText("Stahlbau Ostheim GmbH · K-1005").waitFor();
   await akte().getByRole("button", { name: "Rückruf vormerken" }).click();
   await akte().getByText("Der Rückruf steht in den Aufgaben.").waitFor();
+  await seite.getByText("Aufgaben aus dieser Nachricht").waitFor(); // it moves the page down
 
   const einladen = akte().getByRole("button", { name: "Telefontermin einladen" });
   const dialog = seite.getByRole("alertdialog", { name: "Das braucht deine Zustimmung" });
