@@ -5,7 +5,7 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { deflateSync } from "node:zlib";
-import { bis, halteAuf, starteProgramm } from "./programm.mjs";
+import { bis, gezeichnet, halteAuf, starteProgramm } from "./programm.mjs";
 
 const D = join(process.env.HOME, "Documents");
 const FERTIGE = new URL("../dokument/dateien/", import.meta.url).pathname;
@@ -71,6 +71,7 @@ with zipfile.ZipFile(sys.argv[1]) as alt, zipfile.ZipFile(sys.argv[2], "w", zipf
   await betrachter.getByText("Anfang").dblclick({ position: { x: 10, y: 10 } });
   await seite.keyboard.press("End");
   await bis(() => betrachter.getByText("Schluss").isVisible());
+  await gezeichnet(seite);
   const rolle = betrachter.locator(".qd-rolle");
   const stelle = () => rolle.evaluate((r) => r.scrollHeight - r.clientHeight - r.scrollTop);
   assert.ok((await stelle()) < 2, `${await stelle()} pixels before the end`);
