@@ -44,6 +44,8 @@ struct Seriensoll {
 
 template <class Anbieter>
 struct Serien : Kern<Anbieter> {
+  static constexpr int64_t jetzt = 1'798'887'600'000;  // January 2, 2027, at noon
+
   server::Mailbox& eva = this->site.add_mailbox("eva@firma.example", "Eva");
   server::Mailbox& otto = this->site.add_mailbox("otto@firma.example", "Otto");
   std::mt19937 zufall{static_cast<unsigned>(umgebung("SERIEN_SAAT", 1))};
@@ -55,7 +57,8 @@ struct Serien : Kern<Anbieter> {
 
   Serien() {
     setenv("TZ", "Europe/Berlin", 1);
-    this->anbieter.http.set_time(tamrek::now_ms());
+    this->anbieter.http.set_time(jetzt);
+    this->site.set_time(jetzt);
   }
   Api anderer_kern() { return OK(Api::mit_backend(zweite_daten.pfad, this->anbieter.backend(), anna, anna)); }
   int eins_von(size_t wie_vielen) { return static_cast<int>(zufall() % wie_vielen); }
@@ -78,7 +81,7 @@ struct Serien : Kern<Anbieter> {
 
   // A server that keeps single dates also keeps the former hour of meetings that are over.
   bool steht_fest(bool mit_gast, int64_t beginn) const {
-    return mit_gast && this->site.keeps_single_dates && beginn < um(tamrek::now_ms() / tag + 1, 0);
+    return mit_gast && this->site.keeps_single_dates && beginn < um(jetzt / tag + 1, 0);
   }
 
   std::vector<std::string> soll() const {
@@ -145,13 +148,13 @@ struct Serien : Kern<Anbieter> {
       if (ergebnis) {
         if (id) *id = *ergebnis;
         this->anbieter.http.clear_faults();
-        OK(geraet(welches).sync_zubehoer(tamrek::now_ms()));  // does what is left
+        OK(geraet(welches).sync_zubehoer(jetzt));  // does what is left
         return;
       }
       ++abstuerze;
       if (eins_von(2) || versuch > 4) this->anbieter.http.clear_faults();
       letzter_fehler = ergebnis.error().text();
-      if (eins_von(2)) (void)geraet(welches).sync_zubehoer(tamrek::now_ms());
+      if (eins_von(2)) (void)geraet(welches).sync_zubehoer(jetzt);
     }
     throw std::runtime_error("never done: " + letzter_fehler);
   }
@@ -312,7 +315,7 @@ struct Serien : Kern<Anbieter> {
       return wo + "form";
     }
     // From this date on, perhaps on the day before.
-    if (stelle < 2 || stelle + 3 > serie.termine.size() || ganze.beginn_ms > tamrek::now_ms()) return "";
+    if (stelle < 2 || stelle + 3 > serie.termine.size() || ganze.beginn_ms > jetzt) return "";
     const int frueher = serie.termine[stelle - 1].tag ? 0 : eins_von(2);
     Seriensoll neue = serie;
     neue.termine.assign(serie.termine.begin() + static_cast<ptrdiff_t>(stelle), serie.termine.end());
@@ -444,7 +447,7 @@ TYPED_TEST(Serien, GuestsHearOfTheNewOneOnceAndOfTheFormerOnesEndOnce) {
 // Days are counted from this week's Monday on. One date was moved to the next day at three o'clock, one
 // called off. Nothing else moves than what the form says.
 TYPED_TEST(Serien, GoOnFromALaterDayWithTheDatesThatTheFormNames) {
-  const int64_t heute = erster_tag({.beginn_ms = tamrek::now_ms()}), montag = heute - (heute + 3) % 7;
+  const int64_t heute = erster_tag({.beginn_ms = this->jetzt}), montag = heute - (heute + 3) % 7;
   const struct {
     const char* was;
     int64_t erster;
@@ -626,7 +629,7 @@ TYPED_TEST(Serien, KeepForTheNextSyncWhatAServerInTroubleHasRefused) {
                              .times = 8});
   OK(this->ziehen(serie.id, gezogen, stunde));
   this->anbieter.http.clear_faults();
-  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  OK(this->postfach().sync_zubehoer(this->jetzt));
   serie.stunde = 10;
   EXPECT_EQ(this->ist(), this->soll());
 }
@@ -667,7 +670,7 @@ TYPED_TEST(Serien, AnOrderGivesWayToWhoeverHasChangedThemSince) {
     telefon.beginn_ms = this->um(serie.termine[0].regeltag, serie.stunde = 17);
     telefon.ende_ms = telefon.beginn_ms + stunde;
     OK(backend->event_save(telefon, dort));
-    if (!getan) OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+    if (!getan) OK(this->postfach().sync_zubehoer(this->jetzt));
     EXPECT_FALSE(bestellen());
     EXPECT_EQ(this->ist(), this->soll());
   }
@@ -851,19 +854,19 @@ TYPED_TEST(Serien, ADateStaysPrivateAndWithoutWhoWasLeftOut) {
 TYPED_TEST(Serien, AnIdThatStandsThereAgainIsThatOfItsOwnDate) {
   this->neue_serie(false);
   Seriensoll& serie = this->alle.back();
-  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  OK(this->postfach().sync_zubehoer(this->jetzt));
   const auto telefon = this->anbieter.backend();
   const CalendarEvent ganze = OK(telefon->event_by_id(serie.id)).value();
   TerminEingabe e = this->form(ganze);
   e.beginnMs = this->um(serie.termine[12].regeltag, 11);
   e.endeMs = e.beginnMs + stunde;
   const std::string neue = OK(this->postfach().termin_speichern(e));
-  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  OK(this->postfach().sync_zubehoer(this->jetzt));
   const CalendarEvent geendet = OK(telefon->event_by_id(serie.id)).value();
   CalendarEvent laenger = geendet;
   laenger.wiederholung = ganze.wiederholung;
   OK(telefon->event_save(laenger, geendet));
-  OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+  OK(this->postfach().sync_zubehoer(this->jetzt));
   const CalendarEvent gemeint = this->termin(serie, serie.termine[14]);
   OK(this->postfach().termin_entfernen(gemeint.id));
   EXPECT_THROW(this->termin(serie, serie.termine[14]), std::runtime_error);
@@ -1085,7 +1088,7 @@ TYPED_TEST(Serien, AFormerIdOfADateLeadsToThePresentOne) {
 // The id of a date only counts it. The telephone has given the series other days meanwhile, and a sync may
 // have brought them while the user was asked.
 TYPED_TEST(Serien, NothingHappensToAnotherDateThanTheUserSaw) {
-  const int64_t erster = erster_tag({.beginn_ms = tamrek::now_ms()}) + 7;
+  const int64_t erster = erster_tag({.beginn_ms = this->jetzt}) + 7;
   const struct {
     const char *bisher, *danach;
     int spaeter;
@@ -1100,7 +1103,7 @@ TYPED_TEST(Serien, NothingHappensToAnotherDateThanTheUserSaw) {
       TerminEingabe neu{.titel = "Runde", .beginnMs = this->um(erster, 9), .endeMs = this->um(erster, 10)};
       neu.serie = std::string("FREQ=") + fall.bisher;
       const std::string id = OK(this->postfach().termin_speichern(neu));
-      OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+      OK(this->postfach().sync_zubehoer(this->jetzt));
       const auto backend = this->anbieter.backend();
       const auto termine = [&] {
         return OK(backend->events(this->um(erster, 0), this->um(erster + 90, 0))).termine;
@@ -1114,7 +1117,7 @@ TYPED_TEST(Serien, NothingHappensToAnotherDateThanTheUserSaw) {
       std::vector<int64_t> bleiben, danach;
       for (const CalendarEvent& jeder : termine())
         if (jeder.beginn_ms != gesehen.beginn_ms) bleiben.push_back(jeder.beginn_ms);
-      if (abgeglichen) OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+      if (abgeglichen) OK(this->postfach().sync_zubehoer(this->jetzt));
       TerminEingabe umbenannt = this->form(gesehen);
       umbenannt.titel = "Anders";
       (void)this->postfach().termin_speichern(umbenannt);
@@ -1361,7 +1364,7 @@ TYPED_TEST(Serien, WhoIsInvitedToOneDateAloneHearsOfItsEnd) {
     CalendarEvent neu = jetzt;
     neu.teilnehmer.push_back({.email = "otto@firma.example"});
     OK(this->anbieter.backend()->event_save(neu, jetzt));
-    OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+    OK(this->postfach().sync_zubehoer(this->jetzt));
     const size_t evas = this->post().size();
     TerminEingabe eingabe = this->form(OK(this->anbieter.backend()->event_by_id(serie.id)).value());
     eingabe.formular = this->neues_formular();
@@ -1382,7 +1385,7 @@ TYPED_TEST(Serien, WhoIsInvitedToOneDateAloneHearsOfItsEnd) {
     else
       EXPECT_EQ(this->postfach().termin_speichern(eingabe).has_value(), was != abgelehnt);
     this->anbieter.http.clear_faults();
-    OK(this->postfach().sync_zubehoer(tamrek::now_ms()));
+    OK(this->postfach().sync_zubehoer(this->jetzt));
     std::vector<int64_t> ottos;
     for (const server::Item& jeder : this->otto.items("calendar"))
       if (!jeder.as<server::Event>()->cancelled) ottos.push_back(jeder.as<server::Event>()->start);
