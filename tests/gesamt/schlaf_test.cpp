@@ -54,7 +54,17 @@ TEST_F(Schlaf, APasswordThatIsAnotherOneInTheMorningIsTriedOnce) {
   ASSERT_TRUE(exchange());
   ASSERT_TRUE(bald([&] { return rufen("konten").size() == 2; }));
   rufen("sync_now");
+  programm.reset();
+  ews.clear_log();
   starten_mit_bibliothek(SCHLAF, 1);
+  // All that a start asks for. What is refused while the connections vanish, nobody hears of.
+  const auto beantwortet = [&](const char* anfrage) {
+    return std::ranges::count_if(ews.log(), [&](const server::LogEntry& jede) {
+      return jede.operation == anfrage && jede.status == 200;
+    });
+  };
+  ASSERT_TRUE(
+      bald([&] { return beantwortet("GetStreamingEvents") >= 2 && beantwortet("Autodiscover") >= 1; }));
   rufen("sync_now");
   site.set_password(anna, "neues");
   ews.vanish();
